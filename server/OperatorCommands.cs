@@ -67,12 +67,14 @@ sealed class OperatorCommands
     /// <summary>Runs a command and returns what it has done.</summary>
     public static async Task<string> Run(string[] arguments, string address)
     {
+        var command = Parse(arguments);
         if (!address.Contains('=') && !File.Exists(address))
-            throw new FileNotFoundException("there is no database " + address);
+            throw new FileNotFoundException($"there is no database {address}. "
+                + "Run the command in the folder where you started the server, or add --database with the file's path");
         await using var database = Database.Create(address);
         return await database.RunOrExplain(() => Retry.Run(
             () => database.RunTransaction(transaction =>
-                new OperatorCommands(database, transaction).Execute(arguments)),
+                command(new(database, transaction))),
             MaxAttempts, canRetry: IsUndone));
 
         // If the exception has an error code, the database has undone the command, so it can be repeated. Without a
@@ -81,15 +83,16 @@ sealed class OperatorCommands
             exception is DbException { SqlState: not null } && database.IsTransient(exception);
     }
 
-    Task<string> Execute(string[] arguments) => arguments switch
+    /// <summary>Returns what a command does. Throws if there is no such command.</summary>
+    static Func<OperatorCommands, Task<string>> Parse(string[] arguments) => arguments switch
     {
-        ["status"] => ServerMetrics.Read(transaction, DateTimeOffset.UtcNow),
+        ["status"] => static run => ServerMetrics.Read(run.transaction, DateTimeOffset.UtcNow),
         ["give", var player, var reward, var title, .. { Length: <= 1 } text] =>
-            SendReward(player, reward, title, text.FirstOrDefault("")),
-        [var role, var player] when roles.ContainsKey(role) => SetRole(role, player, hasRole: true),
-        [var role, var player, "no"] when roles.ContainsKey(role) => SetRole(role, player, hasRole: false),
-        ["code", var code, var coins, .. { Length: <= 2 } limits] => SetGiftCode(code, coins, limits),
-        _ => throw new FormatException(Usage)
+            run => run.SendReward(player, reward, title, text.FirstOrDefault("")),
+        [var role, var player] when roles.ContainsKey(role) => run => run.SetRole(role, player, hasRole: true),
+        [var role, var player, "no"] when roles.ContainsKey(role) => run => run.SetRole(role, player, hasRole: false),
+        ["code", var code, var coins, .. { Length: <= 2 } limits] => run => run.SetGiftCode(code, coins, limits),
+        _ => throw new FormatException($"no such command: {string.Join(' ', arguments)}. These exist:\n{Usage}")
     };
 
     async Task<string> SendReward(string player, string reward, string title, string text)
@@ -158,7 +161,8 @@ sealed class OperatorCommands
             var row = await store.Lock<GiftCode>(transaction, code);
             await store.Replace(transaction, row!, gift);
         }
-        return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
+        return gift.until < DateTime.UtcNow ? $"{code} has expired, so players can't use it"
+            : $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }
 
     /// <summary>Finds a player by ID or name. Several players may have the same name.</summary>

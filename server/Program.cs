@@ -22,15 +22,20 @@ try
     var server = await start;
     TaskScheduler.UnobservedTaskException += (_, failure) =>
     {
-        // Failed calls to a server that has stopped aren't logged, because Silo logs once that this server has stopped.
-        if (failure.Exception.GetBaseException() is not Orleans.Runtime.SiloUnavailableException)
+        if (!IsLostServer(failure.Exception.GetBaseException()))
             server.Log.LogError(failure.Exception, "Unobserved exception in a background task");
     };
-    Console.WriteLine("Velmora's server listens at " + server.Address);
+    Console.WriteLine($"Velmora's server listens on port {server.Address.Port} (TCP and UDP)");
+    string localAddresses = string.Join(" or ", ServerAddress.FindLocal(server.Address.Port));
+    if (localAddresses.Length > 0) Console.WriteLine("Players in your network connect to " + localAddresses);
     Console.WriteLine(server.DescribeDatabase());
     await shutdownRequest.Task;
     await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(shutdownTimeout));
     return 0;
+
+    // Calls and connections to a server that has stopped fail. They aren't logged, because Silo logs that once.
+    static bool IsLostServer(Exception exception) => exception is Orleans.Runtime.SiloUnavailableException
+        || exception is ObjectDisposedException && exception.StackTrace?.Contains(nameof(Velmora)) != true;
 
     void RequestShutdown(PosixSignalContext signal) => signal.Cancel = shutdownRequest.TrySetResult();
 }

@@ -160,7 +160,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
                 var loopback = IsLoopback(endpoint) ? endpoint : unreachable;
                 throw new IOException(
                     $"One server reaches the database from {loopback}, where the others can't call it. "
-                    + "Set Host= to the database's name in the network on that machine, too, not to localhost");
+                    + "On that machine, set Host= to the database's name in the network, not to localhost. "
+                    + "If /etc/hosts maps this name to 127.0.1.1, replace that by the machine's address");
             }
             if (expectedServers.Intersect(connectedServers).Any())
             {

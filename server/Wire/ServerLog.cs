@@ -23,10 +23,15 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
 
     const int MaxLineLength = 1000, MaxLines = 60;
 
+    /// <summary>The name of Kestrel's event.</summary>
+    const string SlowHeartbeat = "HeartbeatSlow";
+
     /// <summary>
     /// Libraries whose entries are dropped. Hosts log exceptions that their callers handle. Orleans recommends another
     /// garbage collector at each start, and warns of a pause that is only the time before the start. If a server can't
     /// reach the others or has hung, <see cref="Silo"/> logs that once, but Orleans once for each call and each timer.
+    /// On a busy machine, Orleans reports each slow call, and Kestrel a <see cref="SlowHeartbeat"/>. The command
+    /// <c>status</c> shows the delays.
     /// </summary>
     static readonly (string Part, LogLevel MinLevel)[] droppedCategories =
     [
@@ -36,6 +41,7 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
         ("Orleans.Runtime.CallbackData", LogLevel.None),
         ("Orleans.Runtime.MembershipService", LogLevel.None),
         ("Orleans.Runtime.AsyncTimer", LogLevel.None),
+        ("Orleans.Runtime.Scheduler", LogLevel.Error),
         ("Orleans.Runtime.Messaging", LogLevel.Error),
         ("Orleans.Messaging", LogLevel.Error)
     ];
@@ -57,13 +63,14 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
     {
         if (shutdownToken.IsCancellationRequested && exception?.GetBaseException() is OperationCanceledException)
             return;
+        if (id.Name == SlowHeartbeat) return;
         bool isOwnCategory = category.StartsWith(nameof(Velmora), StringComparison.Ordinal);
         // Another server doesn't respond. Silo logs that once.
         if (!isOwnCategory && exception?.GetBaseException() is OrleansException) return;
-        metrics.RecordError();
         if (exception != null && isKnown(exception)) return;
         string kind = isOwnCategory ? id.Name ?? "" : CausedByPlayers.Name!;
         if (!entryLimit.TryAcquire(kind)) return;
+        metrics.RecordError();
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
         entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(category).Append(": ")
             .Append(ToSingleLine(message));

@@ -1,4 +1,5 @@
 using System.Net;
+using System.Net.NetworkInformation;
 using System.Net.Sockets;
 
 namespace Velmora.Online;
@@ -31,11 +32,36 @@ public static class ServerAddress
     /// <summary>Whether the server is on this machine or in the local network.</summary>
     static bool IsLocal(Uri server)
     {
-        if (!IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip))
-            return server.IsLoopback || !server.Host.Contains('.')
-                || server.Host.EndsWith(".local", StringComparison.OrdinalIgnoreCase);
-        if (IPAddress.IsLoopback(ip)) return true;
+        if (IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip)) return IPAddress.IsLoopback(ip) || IsLocal(ip);
+        return server.IsLoopback || !server.Host.Contains('.')
+            || server.Host.EndsWith(".local", StringComparison.OrdinalIgnoreCase);
+    }
+
+    static bool IsLocal(IPAddress ip)
+    {
         if (ip.AddressFamily == AddressFamily.InterNetworkV6) return ip.IsIPv6LinkLocal || ip.IsIPv6UniqueLocal;
         return ip.GetAddressBytes() is [10, ..] or [192, 168, ..] or [169, 254, ..] or [172, >= 16 and < 32, ..];
+    }
+
+    /// <summary>
+    /// Returns the addresses by which other devices in the local network reach this machine. There are none on a rented
+    /// server, and in a container, which only knows its own network.
+    /// </summary>
+    public static string[] FindLocal(int port)
+    {
+        if (Environment.GetEnvironmentVariable("DOTNET_RUNNING_IN_CONTAINER") != null) return [];
+        try
+        {
+            // Networks without a gateway connect programs on this machine, such as virtual machines.
+            return [.. NetworkInterface.GetAllNetworkInterfaces()
+                .Where(static network => network.OperationalStatus == OperationalStatus.Up)
+                .Select(static network => network.GetIPProperties())
+                .Where(static network => network.GatewayAddresses.Count > 0)
+                .SelectMany(static network => network.UnicastAddresses)
+                .Select(static unicast => unicast.Address)
+                .Where(static ip => ip.AddressFamily == AddressFamily.InterNetwork && IsLocal(ip))
+                .Select(ip => port == Port ? $"{ip}" : $"{ip}:{port}")];
+        }
+        catch (NetworkInformationException) { return []; }
     }
 }
