@@ -1,16 +1,11 @@
-using Velmora.Client.Match;
-using Velmora.Sim;
 using Velmora.Engine;
+using Velmora.Sim;
 
-namespace Velmora.Client.Tests.Match;
+namespace Velmora.Rules.Tests;
 
 /// <summary>The scores of the players in a match, and what depends on them: rewards, the pot and fair play.</summary>
 public sealed class ScoreTests
 {
-    internal static HeroResult CreateHero(int team, string accountId, Score score = default, int raisedStake = 0) =>
-        new(new EntityRef(accountId.FirstOrDefault(), 1), team, accountId, accountId, 0, 0, 1, score, 100, raisedStake,
-            [], IsRemote: true);
-
     /// <summary>
     /// Returns a match that team 0 has won, with the given scores. Players a, b and c are in team 0, players d, e and
     /// f in team 1.
@@ -21,7 +16,7 @@ public sealed class ScoreTests
         var heroes = scores.Select((_, i) =>
         {
             string id = "abcdef"[i].ToString();
-            return CreateHero(i / 3, id, i == localIndex ? localScore : default, raisedStakes?[i] ?? 0);
+            return TestHero.Create(i / 3, id, i == localIndex ? localScore : default, raisedStakes?[i] ?? 0);
         }).ToArray();
         var match = new MatchScores(heroes, 0, heroes[localIndex].Hero)
             { GameTime = 600, Kills = kills ?? [10, 10], Mode = MatchModeType.LadderMatching };
@@ -38,9 +33,9 @@ public sealed class ScoreTests
     public void Score_depends_on_kills_deaths_assists_and_the_share_of_the_teams_damage(int damage, int kills,
         int assists, int deaths, float score)
     {
-        var hero = CreateHero(1, "a",
+        var hero = TestHero.Create(1, "a",
             new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists, Deaths = deaths });
-        var teamMate = CreateHero(1, "b", new() { TotalDamage = 30_000 - damage });
+        var teamMate = TestHero.Create(1, "b", new() { TotalDamage = 30_000 - damage });
         Assert.Equal(score, new MatchScores([hero, teamMate], 0, hero.Hero).GetLocalScore(), .0002f);
         float winnersScore = new MatchScores([hero, teamMate], 1, hero.Hero).GetLocalScore();
         Assert.Equal(score == 0 ? 0 : score + 1, winnersScore, .0002f);
@@ -138,7 +133,7 @@ public sealed class ScoreTests
     {
         Score score = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
         HeroResult[] heroes =
-            [CreateHero(0, "a", score), CreateHero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 },
+            [TestHero.Create(0, "a", score), TestHero.Create(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 },
                 raisedStake: 40)];
         var result = new MatchResult("m", MatchModeType.Solo, (Fp)700.3, 1, [3, 0], heroes,
             [new("b", true, false, true, 2, 40)]);
@@ -151,11 +146,4 @@ public sealed class ScoreTests
         Assert.Equal((before.LocalHero!.Did, "a"), (after.LocalHero!.Did, after.LocalHero.UserId));
         Assert.Equal(before.GetCashIncome(heroes[1]), after.GetCashIncome(after.Heroes[1]));
     }
-
-    [Theory]
-    [InlineData(8.9f, "8.9")]
-    [InlineData(8.99f, "8.9")]
-    [InlineData(12f, "12.0")]
-    public void Score_is_truncated_to_one_decimal(float score, string text) =>
-        Assert.Equal(text, new ResultLine(new() { score = score }, true, true, true).Score);
 }

@@ -47,6 +47,7 @@ public sealed class SettlementTests
     public void Match_settlement_saves_what_it_reports_and_adds_keys_for_the_first_win_of_a_day()
     {
         player[MatchStatistics.Class] = new { calledOff = 2 };
+        player[Account.Class] = new { userName = "Mimi" };
         var firstOutcome = Settle(NewMatch(MatchModeType.Qualifying));
         var secondOutcome = Settle(NewMatch(MatchModeType.Qualifying));
         player.Now = player.Now.AddDays(1);
@@ -57,6 +58,7 @@ public sealed class SettlementTests
         Assert.Equal((3, 359), (player.Get<Experience>().xpLevel, player.Get<Experience>().xpValue));
         var rank = player.Get<PlayerRank>().Rank;
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
+        Assert.Equal("Mimi", player.Get<PlayerRank>().userName);                     // the leaderboard shows it
         var statistics = player.Get<MatchStatistics>();
         Assert.Equal((3, 3, 0), (statistics.totalField, statistics.matchData.win, statistics.calledOff));
         Assert.Equal(99, player.Get<Credit>().creditScore);

@@ -5,6 +5,7 @@ using Velmora.Sim.Tests;
 
 namespace Velmora.Client.Tests.Core;
 
+[Trait("Needs", "server")]
 public sealed class DataRefresherTests
 {
     static UserManager Player => UserManager.Instance;

@@ -5,6 +5,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Tests.Lobby;
 
 /// <summary>Match levels, the number of players during a search, and the saved match of each window.</summary>
+[Trait("Needs", "server")]
 public sealed class SearchTests
 {
     [Theory]

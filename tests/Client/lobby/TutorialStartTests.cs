@@ -8,6 +8,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
 
+[Trait("Needs", "server")]
 public sealed class TutorialStartTests
 {
     [Fact]

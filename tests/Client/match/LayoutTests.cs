@@ -4,6 +4,7 @@ using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Match;
 
+[Trait("Needs", "server")]
 public sealed class LayoutTests
 {
     const string CurrentKey = "LAST-CUSTOM-LAYOUT-DATA-V2", DefaultKey = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";

@@ -4,6 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Match;
 
+[Trait("Needs", "server")]
 public sealed class MatchChatTests
 {
     [Theory, Trait("Long", "")]

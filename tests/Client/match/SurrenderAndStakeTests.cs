@@ -6,6 +6,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
+[Trait("Needs", "server")]
 public sealed class SurrenderAndStakeTests
 {
     /// <summary>Returns the colour of each player's vote, or null if the player hasn't voted yet.</summary>

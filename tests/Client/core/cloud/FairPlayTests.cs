@@ -1,5 +1,4 @@
 using Velmora.Client.Match;
-using Velmora.Client.Tests.Match;
 using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
@@ -25,7 +24,7 @@ public sealed class FairPlayTests
         var heroes = players.Select((id, i) =>
         {
             int idleSeconds = id == idlePlayer.Id ? 100 : 0;
-            var hero = ScoreTests.CreateHero(i / 3, id, new() { HeroKills = 3, HangUpTime = idleSeconds });
+            var hero = TestHero.Create(i / 3, id, new() { HeroKills = 3, HangUpTime = idleSeconds });
             return hero with { Hero = new(i, 1) };
         }).ToArray();
         var participants = players[..3].Select(id => new MatchParticipant(id, true, true, false, 0, 0));
@@ -70,7 +69,7 @@ public sealed class FairPlayTests
     {
         var (_, teamMate) = await device.Server.Enter();
         string[] players = [Player.ObjectId, teamMate.Id, "3", "4", "5", "6"];
-        var heroes = players.Select(static (id, i) => ScoreTests.CreateHero(i / 3, id, new()) with { Hero = new(i, 1) })
+        var heroes = players.Select(static (id, i) => TestHero.Create(i / 3, id, new()) with { Hero = new(i, 1) })
             .ToArray();
         var participants = players[..2].Select(static id => new MatchParticipant(id, true, true, false, 0, 0));
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. participants]);

@@ -4,6 +4,7 @@ using Velmora.Client.Tests.Match;
 
 namespace Velmora.Client.Tests.Core;
 
+[Trait("Needs", "server")]
 public sealed class KeyShortcutTests
 {
     [Fact]

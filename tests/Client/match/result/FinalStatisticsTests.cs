@@ -37,4 +37,11 @@ public sealed class FinalStatisticsTests
         match.Run(.1f);
         Assert.Equal(4, panel.Children.Count(part => part.Visible && part.Name.StartsWith("Team") && part != teams));
     }
+
+    [Theory]
+    [InlineData(8.9f, "8.9")]
+    [InlineData(8.99f, "8.9")]
+    [InlineData(12f, "12.0")]
+    public void Score_is_truncated_to_one_decimal(float score, string text) =>
+        Assert.Equal(text, new ResultLine(new() { score = score }, true, true, true).Score);
 }

@@ -17,7 +17,7 @@ public sealed class MatchEndTests
     static MatchResult CreateWonMatch(MatchModeType mode, bool hasSeenEnd = true)
     {
         string[] players = [Player.ObjectId, "2", "3", "4", "5", "6"];
-        var heroes = players.Select((id, i) => ScoreTests.CreateHero(i / 3, id, new() { HeroKills = 6 - i })).ToArray();
+        var heroes = players.Select((id, i) => TestHero.Create(i / 3, id, new() { HeroKills = 6 - i })).ToArray();
         var participant = new MatchParticipant(Player.ObjectId, true, hasSeenEnd, false, 0, 0);
         return new("the match", mode, 600, 0, [15, 6], heroes, [participant]);
     }
@@ -169,7 +169,7 @@ public sealed class MatchEndTests
         return Task.CompletedTask;
 
         static HeroResult CreateIdleHero(int seconds) =>
-            ScoreTests.CreateHero(0, Player.ObjectId, new() { HangUpTime = seconds });
+            TestHero.Create(0, Player.ObjectId, new() { HangUpTime = seconds });
     });
 
     /// <summary>A match has no result if, for example, the server was updated during the match.</summary>
