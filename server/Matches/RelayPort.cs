@@ -45,6 +45,9 @@ sealed class RelayPort : IDisposable, INetLogger
 
     volatile bool isDisposed;
 
+    /// <summary>Whether any player has ever connected to this port.</summary>
+    bool isReachable;
+
     /// <summary>Returns null if another program uses this port.</summary>
     public static RelayPort? Create(int port, TimeProvider clock, double speed, ServerMetrics metrics, ILogger log)
     {
@@ -215,6 +218,9 @@ sealed class RelayPort : IDisposable, INetLogger
             }
             if (!isOver || !matches.Remove(match.Id)) continue;
             match.End();
+            if (!isReachable)
+                log.LogWarning("Nobody has reached a match on this server yet. "
+                    + "Check that port {Port} is open for UDP, not only for TCP", Port);
             Task.Run(() => Ended?.Invoke(match));
         }
     }
@@ -250,6 +256,7 @@ sealed class RelayPort : IDisposable, INetLogger
             RemoveSpectatorFromAll(pass.AccountId);
             SpectatorJoined?.Invoke(pass.AccountId);
         }
+        isReachable = true;
         var peer = request.Accept();
         packetFilter.Add(peer, pass.AccountId, cipher);
         match.Accept(peer, pass, request.Data.GetRemainingBytesSpan());

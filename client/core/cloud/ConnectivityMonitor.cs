@@ -15,6 +15,9 @@ public sealed class ConnectivityMonitor
     /// </summary>
     const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f;
 
+    /// <summary>Seconds in which a match can be reached on any network that lets its packets through.</summary>
+    const float MaxEntrySeconds = 6;
+
     App? watchedApp;
     Task<bool>? probe;
     float secondsUnanswered, secondsAtLastProbe, matchStalledSeconds;
@@ -27,6 +30,20 @@ public sealed class ConnectivityMonitor
 
     /// <summary>Whether the running match gets no data, so that its state is out of date.</summary>
     public bool IsMatchStalled => matchStalledSeconds > MatchOfflineAfter;
+
+    /// <summary>
+    /// The UDP port of a match that never begins on this device although the server responds. Null if there is no such
+    /// match. The host hasn't opened the port, or the player's network blocks it.
+    /// </summary>
+    public int? BlockedPort
+    {
+        get
+        {
+            if (matchStalledSeconds < MaxEntrySeconds || secondsUnanswered > 0) return null;
+            if (RunningMatches.Current is not RelaySession { Verified.Tick: 0, Link: NetworkLink link }) return null;
+            return link.IsReconnecting ? link.Ticket.Port : null;
+        }
+    }
 
     /// <summary>Starts monitoring. The state is updated in each rendered frame of the app.</summary>
     public void Watch(App app)

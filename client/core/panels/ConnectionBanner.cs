@@ -48,6 +48,8 @@ public sealed class ConnectionBanner : Component
     {
         int pendingCount = Outbox.Instance.PendingChanges.Count;
         if (Cloud.Connectivity.IsInLoginQueue) return MenuManager.Localization("现在人很多，马上轮到你");
+        if (Cloud.Connectivity.BlockedPort is { } port)
+            return string.Format(MenuManager.Localization("UDP端口{0}不通，进不了对局"), port);
         if (pendingCount == 0) return offlineText;
         return string.Format(MenuManager.Localization("连上服务器后送出：{0}"), pendingCount);
     }

@@ -139,12 +139,14 @@ public sealed class RelaySession : Session
         IsFastForwarding = catchUp > 0;
         sentCommands.RemoveAll(sentCommand => sentCommand.Tick <= Verified.Tick);
 
-        // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. The margin
-        // is that of the last tick in a rendered frame. The first tick must arrive in time, too, so subtract the
+        // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. If the
+        // delay has suddenly grown, the relay drops all inputs. The player then has no control, so run much faster. The
+        // margin is that of the last tick in a rendered frame. The first tick must arrive in time, too, so subtract the
         // others.
         int margin = link.Margin - ((int)maxRecentTicks - 1);
         double speed = 1;
-        if (margin < SafeMargin) speed = 1.1;
+        if (margin < -SafeMargin) speed = 1.4;
+        else if (margin < SafeMargin) speed = 1.1;
         else if (margin > SafeMargin + 3) speed = 0.95;
         int dueTicks = clock.TakeDueTicks(seconds * speed);
         maxRecentTicks = Math.Max(dueTicks, maxRecentTicks * BurstDecay);

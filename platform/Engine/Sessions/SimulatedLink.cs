@@ -20,12 +20,15 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     int? slot;
     double time, secondsSincePacket, lastReliableArrival, reconnectTime;
 
+    /// <summary>Seconds that each packet needs.</summary>
+    public double Delay { get; set; } = delay;
+
     public byte[] Config { get; } = relay.Join(settings);
     public TickLog Log { get; } = new(relay.Log.Rules);
     public int NextTick => readTicks + 1;
     public IReadOnlyList<EarlyInput> EarlyInputs { get; private set; } = [];
     public int Margin { get; private set; } = 2;
-    public int Ping => (int)((delay + jitter / 2) * 2000);
+    public int Ping => (int)((Delay + jitter / 2) * 2000);
     public string? DisconnectReason { get; set; }
     public bool IsReconnecting => time < reconnectTime;
 
@@ -106,13 +109,13 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     {
         if (time < reconnectTime || random.NextDouble() < loss) return;
         packetCount++;
-        packetsInTransit.Enqueue(deliver, (time + delay + random.NextDouble() * jitter, packetCount));
+        packetsInTransit.Enqueue(deliver, (time + Delay + random.NextDouble() * jitter, packetCount));
     }
 
     void SendReliably(Action deliver)
     {
-        double arrivalTime = Math.Max(time, reconnectTime) + delay + random.NextDouble() * jitter;
-        while (random.NextDouble() < loss) arrivalTime += delay * 2 + 0.05;
+        double arrivalTime = Math.Max(time, reconnectTime) + Delay + random.NextDouble() * jitter;
+        while (random.NextDouble() < loss) arrivalTime += Delay * 2 + 0.05;
         lastReliableArrival = Math.Max(lastReliableArrival, arrivalTime);
         packetCount++;
         packetsInTransit.Enqueue(deliver, (lastReliableArrival, packetCount));

@@ -12,7 +12,11 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class NetworkLink : IRelayLink, IDisposable
 {
-    const int PingInterval = 250, DisconnectTimeout = 1000;
+    /// <summary>
+    /// Milliseconds. The timeout is longer than short gaps, because the old connection continues after a gap sooner
+    /// than a new one could begin.
+    /// </summary>
+    const int PingInterval = 250, DisconnectTimeout = 3000;
 
     /// <summary>
     /// Milliseconds between attempts to connect, and their maximum number. A relay that doesn't know the match never
@@ -40,6 +44,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int readTicks;                           // number of ticks that the session has read
+    int failedAttempts;                        // number of connections that the relay didn't accept
     int sentEntries;                           // number of pending entries that have been sent
     int welcomeTick = int.MaxValue;       // number of closed ticks when the relay let the client in; MaxValue: not yet
     ulong challengeNumber;                       // number from the relay's address challenge
@@ -62,7 +67,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         };
         listener.PeerDisconnectedEvent += (peer, info) =>
         {
-            if (peer == relay) _ = Reconnect();
+            if (peer != relay) return;
+            if (welcomeTick == int.MaxValue) failedAttempts++;
+            _ = Reconnect();
         };
         netManager = StartManager();
         Connect();
@@ -87,17 +94,22 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules)
     {
         var ticket = await server.Request(match);
-        return new(server, match, ticket, await FindRelay(server, ticket), rules);
+        return new(server, match, ticket, await FindRelay(server, ticket, failedAttempts: 0), rules);
     }
 
     /// <summary>
-    /// Returns the address of the relay. The system lists the addresses first that this device can reach. The network
-    /// library would choose IPv6 even on a network without it, and block this thread while it waits for the name.
+    /// Returns the address of the relay. The system lists the addresses first that this device can reach. If the relay
+    /// doesn't respond at one, the next attempt uses another: a host may have opened the port only for IPv4. The
+    /// network library would always choose IPv6, and block this thread while it waits for the name.
     /// </summary>
-    static async Task<IPEndPoint> FindRelay(Connection server, MatchTicket ticket)
+    static async Task<IPEndPoint> FindRelay(Connection server, MatchTicket ticket, int failedAttempts)
     {
         string host = ticket.Host.Length > 0 ? ticket.Host : (await server.GetAddress()).IdnHost;
-        try { return new((await Dns.GetHostAddressesAsync(host))[0], ticket.Port); }
+        try
+        {
+            var addresses = await Dns.GetHostAddressesAsync(host);
+            return new(addresses[failedAttempts % addresses.Length], ticket.Port);
+        }
         catch (SocketException exception) { throw new CloudException(CloudError.NoResponse, exception.Message); }
     }
 
@@ -144,7 +156,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     {
         if (isDisposed) return;
         var ticket = await server.Request(enterRequest with { KnownTicks = Math.Max(Log.Count, 1) });
-        address = await FindRelay(server, ticket);
+        address = await FindRelay(server, ticket, failedAttempts);
         Ticket = ticket;
         if (isDisposed) return;
         var oldManager = netManager;

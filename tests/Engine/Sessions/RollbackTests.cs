@@ -129,6 +129,38 @@ public class RollbackTests
         Assert.InRange(absentTicks, 1, renderedFrames / FramesBetweenFreezes * (FreezeTicks - TicksUntilAbsent + 20));
     }
 
+    /// <summary>An upload fills the player's connection, for example.</summary>
+    [Theory]
+    [InlineData(.15, .8)]
+    [InlineData(.3, 1.8)]
+    public void Player_inputs_arrive_in_time_soon_after_the_delay_has_grown(double newDelay, double maxSeconds)
+    {
+        const int TickRate = 60, Change = 10 * TickRate, End = 30 * TickRate;
+        var relay = new Relay(new ToyWorld());
+        var link = new SimulatedLink(relay, [1], 2, delay: .03);
+        int tick = 0;
+        using var player = new RelaySession(link, settings => ToyWorld.Setup(settings[0]), 0)
+        {
+            PollInput = _ => (UInt128)(tick % 250 + 1)
+        };
+        for (; tick < End; tick++)
+        {
+            if (tick == Change) link.Delay = newDelay;
+            relay.CloseTick();
+            player.Update(1.0 / TickRate);
+        }
+        var input = new TickInput();
+        UInt128 lastInput = 0;
+        int lateTicks = 0;
+        for (tick = Change; tick < End; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], input);
+            if (input.Slots[0].Input == lastInput) lateTicks++;
+            lastInput = input.Slots[0].Input;
+        }
+        Assert.InRange(lateTicks / (double)TickRate, 0, maxSeconds);
+    }
+
     [Fact]
     public void Clients_predict_new_input_of_other_players_before_its_tick_closes()
     {
