@@ -64,7 +64,8 @@ public sealed class PlayerSummary(Node home) : Component
         if (GUIFeedbacksManager.Instance is { } panels) panels.PanelClosed += () =>
         {
             ShowNameAndAvatar();
-            _ = Cloud.RunAndLogErrors(ShowDots);
+            ShowDots();
+            _ = Cloud.RunAndLogErrors(ShowMailDot);
         };
         ShowNameAndAvatar();
         UpdateStarterPack();
@@ -80,6 +81,7 @@ public sealed class PlayerSummary(Node home) : Component
         ShowName();
         ShowCredit();
         ShowMonthlyCard();
+        ShowDots();
     }
 
     protected override void OnDestroy() => PlayerLevel.RemoveOnXpChangeListener(OnPlayerXpChange);
@@ -102,7 +104,7 @@ public sealed class PlayerSummary(Node home) : Component
         if (!await LoginManager.WaitForPlayer(this)) return;
         ShowNameAndAvatar();
         UpdateStarterPack();
-        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitShareInfo, ShowDots]).Select(Cloud.RunAndLogErrors));
+        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitShareInfo, ShowMailDot]).Select(Cloud.RunAndLogErrors));
     }
 
     void OnPlayerXpChange(LevelInfo info)
@@ -168,13 +170,18 @@ public sealed class PlayerSummary(Node home) : Component
             home.Find("noviceGiftPackBtn").Visible = false;
     }
 
-    /// <summary>Updates the red dots and the chest keys. Called again whenever a panel closes.</summary>
-    async Task ShowDots()
+    /// <summary>Updates the dot for new mail. Called again whenever a panel closes.</summary>
+    async Task ShowMailDot()
     {
         if (IsDestroyed || Player.ObjectId.Length == 0) return;
         var mails = await Store.GetMail(isNewMail: true);
-        if (IsDestroyed) return;
-        if (mails != null) mailRedDot.Visible = mails.Count > 0;
+        if (!IsDestroyed && mails != null) mailRedDot.Visible = mails.Count > 0;
+    }
+
+    /// <summary>Shows the chest keys, and the red dots that follow from the player's own data.</summary>
+    void ShowDots()
+    {
+        if (IsDestroyed || LoginManager.PlayerLoaded is not { IsCompletedSuccessfully: true, Result: true }) return;
         InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
         home.Find("chestKeys").Visible = true;
         home.Find("chestWaits").Visible = TreasureChest.OpenableCount > 0;

@@ -57,6 +57,16 @@ public sealed class HomeTests
     });
 
     [Fact]
+    public void Dot_for_the_daily_gift_disappears_when_the_gift_is_claimed() => TestDevice.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        var dot = device.Screen.App.Scenes.All[^1].Root.Find("dailyGiftPackRedDots");
+        await device.Until(() => dot.Visible);
+        await TapDataStorage.Instance.Execute(new ClaimDailyCoins());
+        await device.Until(() => !dot.Visible);
+    });
+
+    [Fact]
     public void Shop_opens_after_a_double_tap_while_the_account_is_being_loaded() => TestDevice.Run(async device =>
     {
         var delay = device.Disruption = Disruption.Delay("");
