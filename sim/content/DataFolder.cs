@@ -89,7 +89,7 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     /// </summary>
     public bool RequireFile(DataNode node, string path)
     {
-        if (!Has(path)) ReportError(node, $"data/{path} is missing; create it");
+        if (!Has(path)) ReportError(node, $"data/{path} is missing; copy a file of the same kind and change it");
         return Has(path);
     }
 

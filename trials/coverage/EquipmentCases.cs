@@ -150,7 +150,8 @@ static class EquipmentCases
     public static IEnumerable<string> FindIneffective(Content content)
     {
         foreach (var name in Enum.GetValues<EquipSkillName>())
-            if (All.All(c => c.Skill != name)) yield return $"{name} has no case";
+            if (All.All(c => c.Skill != name))
+                yield return $"{name} has no case; add one to trials/coverage/EquipmentCases.cs";
         foreach (var cases in All.GroupBy(static item => (item.Skill, item.PieceIndex)))
         {
             var numbers = TextNumbers.Of(content, cases.Key.Skill, cases.Key.PieceIndex);
@@ -163,9 +164,8 @@ static class EquipmentCases
                     yield return $"{item.Skill} of {item.PieceIndex} gives {withSkill:0.##}, not {expected:0.##}";
                 if (IsSame(withSkill, withoutSkill)) yield return $"{item.Skill} of {item.PieceIndex} does nothing";
             }
-            foreach (string claim in numbers.UnobservedClaims)
-                yield return $"{cases.Key.Skill} of {cases.Key.PieceIndex}: \"{numbers.Text}\", but {claim} isn't "
-                    + $"observed";
+            foreach (string problem in numbers.FindUnproven())
+                yield return $"{cases.Key.Skill} of {cases.Key.PieceIndex}: \"{numbers.Text}\", but {problem}";
         }
     }
 

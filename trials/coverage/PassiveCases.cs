@@ -121,7 +121,8 @@ static class PassiveCases
     {
         var kinds = Shape.Of<PassiveAbilityData>().Members;
         for (int kind = 1; kind <= kinds.Length; kind++)
-            if (cases.All(c => c.Kind != kind)) yield return $"passive {kinds[kind - 1].Name} has no case";
+            if (cases.All(c => c.Kind != kind))
+                yield return $"passive {kinds[kind - 1].Name} has no case; add one to trials/coverage/PassiveCases.cs";
         foreach (var item in cases)
         {
             string name = kinds[item.Kind - 1].Name;

@@ -77,11 +77,12 @@ sealed partial class TextNumbers
         }
     }
 
-    public IEnumerable<string> UnobservedClaims =>
+    /// <summary>Returns what the cases have left out of the text.</summary>
+    public IEnumerable<string> FindUnproven() =>
         Enumerable.Range(0, numbers.Count).Where(place => !readIndices.Contains(place))
-            .Select(place => $"{numbers[place]:0.##}")
+            .Select(place => $"no case uses {numbers[place]:0.##}: add t[{place}] to trials/coverage/EquipmentCases.cs")
             .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time)))
-                .Select(static time => $"{time:0.##} s"));
+                .Select(static time => $"nothing lasts {time:0.##} s in its cases"));
 
     static double ParseNumber(Match claim, string name) =>
         double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);

@@ -114,6 +114,7 @@ public class ContentCheckTests
         using var copy = new DataCopy(DataRoot);
         int line = copy.Replace(referrer, reference, reference);
         copy.Delete(file);
-        Assert.Contains($"data/{referrer}:{line}: data/{file} is missing; create it", ContentCheck.Run(copy.Root));
+        Assert.Contains(ContentCheck.Run(copy.Root),
+            error => error.StartsWith($"data/{referrer}:{line}: data/{file} is missing; "));
     }
 }
