@@ -214,12 +214,9 @@ public sealed class RecordGenerator : IIncrementalGenerator
     /// <summary>Returns a type's name with its namespace.</summary>
     static string GetFullName(ITypeSymbol type) => type.ToDisplayString(SymbolDisplayFormat.FullyQualifiedFormat);
 
-    static string Escape(string name) => name == "params" || name == "event" ? "@" + name : name;
+    /// <summary>Returns a name that may be a keyword, such as "event", as an identifier.</summary>
+    static string Escape(string name) => "@" + name;
 
     /// <summary>Returns the name of the parameter for a field.</summary>
-    static string GetParameterName(string name)
-    {
-        string lower = char.ToLowerInvariant(name[0]) + name.Substring(1);
-        return lower is "type" or "owner" ? lower : "@" + lower;
-    }
+    static string GetParameterName(string name) => Escape(char.ToLowerInvariant(name[0]) + name.Substring(1));
 }

@@ -20,7 +20,7 @@ public static class AssetId
     public static long Of(string name)
     {
         if (name.Length == 0) return 0;
-        ulong hash = 14695981039346656037;
+        ulong hash = 14695981039346656037;          // FNV-1a
         foreach (byte b in Encoding.UTF8.GetBytes(name)) hash = (hash ^ b) * 1099511628211;
         return (long)hash;
     }

@@ -41,7 +41,10 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     {
         foreach (var (name, text) in other.notes) notes[name] = text;
         foreach (var part in other.parts)
-            Buffer.MemoryCopy(other.ImageOf(part), ImageOf(GetOrAddPart(part.Kind)), part.Kind.Size, part.Kind.Size);
+        {
+            var ownPart = GetOrAddPart(part.Kind);
+            Buffer.MemoryCopy(other.ImageOf(part), ImageOf(ownPart), part.Kind.Size, part.Kind.Size);
+        }
     }
 
     /// <summary>Reads a component from data. Fields that are missing in the data keep their values.</summary>

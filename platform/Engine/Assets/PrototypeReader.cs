@@ -27,14 +27,17 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
         return prototype;
     }
 
+    // The base of each prototype, without those that would close a circle.
+    readonly Dictionary<EntityPrototype, EntityPrototype> bases = [];
+
     /// <summary>
-    /// Finds where a value of a prototype is written. The path consists of field
-    /// names and list indexes. Inherited values are found in the base.
+    /// Finds where a value of a prototype is written, in the prototype or in its bases. If it is written nowhere, finds
+    /// the object that would contain it. The path consists of field names and list indexes.
     /// </summary>
     public DataNode FindSource(EntityPrototype prototype, params ReadOnlySpan<string> path)
     {
         for (; path.Length > 0; path = path[..^1])
-            for (EntityPrototype? ancestor = prototype; ancestor != null; ancestor = BaseOf(ancestor))
+            for (EntityPrototype? ancestor = prototype; ancestor != null; ancestor = bases.GetValueOrDefault(ancestor))
                 if (sources[ancestor].Find(path) is { } source) return source;
         return sources[prototype];
     }
@@ -49,11 +52,16 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
         if (!unfilledPrototypes.Remove(prototype, out var data)) return;
         if (data[Base] is { } baseName && FindBase(baseName) is { } parent)
         {
-            if (!unfilledPrototypes.ContainsKey(parent) && !parent.IsFilled)
+            bool isParentBeingFilled = !unfilledPrototypes.ContainsKey(parent) && !parent.IsFilled;
+            if (isParentBeingFilled)
                 reader.ReportError(baseName,
                     $"{parent} is based on {prototype}, too; remove \"base\" from one of them");
-            Fill(parent);
-            prototype.CopyFrom(parent);
+            else
+            {
+                bases[prototype] = parent;
+                Fill(parent);
+                prototype.CopyFrom(parent);
+            }
         }
         foreach (var (name, value) in data.Fields)
             if (kinds.TryGetValue(name, out var kind)) prototype.Fill(reader, kind, value);
@@ -63,9 +71,6 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
                     + $"it can have {string.Join(", ", kinds.Keys.Concat(notes).Order())}");
         prototype.IsFilled = true;
     }
-
-    EntityPrototype? BaseOf(EntityPrototype prototype) =>
-        sources[prototype][Base] is { } baseName ? FindBase(baseName) : null;
 
     EntityPrototype? FindBase(DataNode baseName) =>
         assets.Find(new AssetRef<EntityPrototype>(reader.Resolve(baseName.Text, typeof(EntityPrototype), baseName)));

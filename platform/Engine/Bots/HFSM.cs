@@ -8,9 +8,9 @@ public partial struct HFSMAgent
 {
     public AssetRef<BotGraph> Graph;
     public int State;               // index of the innermost active state
-    public int Left;                // index of the previous state
+    public int PreviousState;       // its index
     public int Tick;                // tick of the last update
-    public int Heard;               // events that occurred since the last update, one bit each
+    public int OccurredEvents;      // since the last update, one bit each
     public Array10<int> Entered;    // ticks in which the active states were entered, outermost first
     public Array10<long> Blackboard;
 }
@@ -33,7 +33,7 @@ public static class HFSM
         if (!frame.Has<HFSMAgent>(entity)) return;
         ref var agent = ref frame.Get<HFSMAgent>(entity);
         int eventIndex = frame.Assets.Find(agent.Graph) is { } graph ? Array.IndexOf(graph.Events, name) : -1;
-        if (eventIndex >= 0) agent.Heard |= 1 << eventIndex;
+        if (eventIndex >= 0) agent.OccurredEvents |= 1 << eventIndex;
     }
 
     public static void Update(Frame frame, EntityRef entity)
@@ -43,16 +43,19 @@ public static class HFSM
         // If the bot missed a tick, a player has controlled its hero. The bot then starts in its first state.
         if (agent.Tick != frame.Tick - 1)
         {
-            agent.Heard = 0;
+            agent.OccurredEvents = 0;
             agent.State = -1;
-            agent.Left = -1;
+            agent.PreviousState = -1;
             ChangeState(frame, entity, ref agent, graph, graph.Start);
         }
         else if (FindTransition(frame, entity, ref agent, graph) is { } transition)
-            ChangeState(frame, entity, ref agent, graph, transition.Target < 0 ? agent.Left : transition.Target);
+        {
+            int target = transition.Target < 0 ? agent.PreviousState : transition.Target;
+            ChangeState(frame, entity, ref agent, graph, target);
+        }
         agent.Tick = frame.Tick;
         foreach (var action in graph.States[agent.State].UpdateActions) action.Update(frame, entity);
-        agent.Heard = 0;
+        agent.OccurredEvents = 0;
     }
 
     static BotGraph.Transition? FindTransition(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph)
@@ -69,7 +72,7 @@ public static class HFSM
     static bool CanTake(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Transition transition,
         int startTick)
     {
-        if (transition.Event >= 0 && (agent.Heard >> transition.Event & 1) == 0) return false;
+        if (transition.Event >= 0 && ((agent.OccurredEvents >> transition.Event) & 1) == 0) return false;
         Fp delay = transition.DelayKey >= 0 ? (int)agent.Blackboard[transition.DelayKey] : transition.Delay;
         if (delay > 0 && (frame.Tick - startTick) * frame.DeltaTime < delay) return false;
         foreach (var (decision, isNot) in transition.Conditions)
@@ -83,27 +86,27 @@ public static class HFSM
     static void ChangeState(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
     {
         if (target < 0) target = graph.Start;
-        int previousState = agent.State;
-        if (IsActive(graph, previousState, target))
+        int activeState = agent.State;
+        if (IsActive(graph, activeState, target))
         {
             agent.Entered[graph.States[target].Depth] = frame.Tick;   // the state is active: only its timer restarts
             return;
         }
-        agent.Left = previousState;
+        agent.PreviousState = activeState;
         while (true)
         {
-            Enter(frame, entity, ref agent, graph, target, previousState);
+            Enter(frame, entity, ref agent, graph, target, activeState);
             agent.State = target;
             if (graph.States[target].Start < 0) return;
-            (previousState, target) = (target, graph.States[target].Start);
+            (activeState, target) = (target, graph.States[target].Start);
         }
     }
 
-    static void Enter(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target, int previousState)
+    static void Enter(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target, int activeState)
     {
         var state = graph.States[target];
-        if (state.Parent >= 0 && !IsActive(graph, previousState, state.Parent))
-            Enter(frame, entity, ref agent, graph, state.Parent, previousState);
+        if (state.Parent >= 0 && !IsActive(graph, activeState, state.Parent))
+            Enter(frame, entity, ref agent, graph, state.Parent, activeState);
         agent.Entered[state.Depth] = frame.Tick;
         foreach (var action in state.EnterActions) action.Update(frame, entity);
     }

@@ -63,11 +63,13 @@ public sealed unsafe partial class Frame
 
     public bool Has<T>(EntityRef entity) where T : unmanaged => Exists(entity) && Pool<T>()->Owners.Has(entity.Index);
 
+    /// <summary>Returns the component, even if it was removed in this tick. Throws if there is none.</summary>
     public ref T Get<T>(EntityRef entity) where T : unmanaged
     {
-        int place = (uint)entity.Index < MaxEntities ? Pool<T>()->Places[entity.Index] : 0;
-        if (place == 0 || head->Version[entity.Index] != entity.Version) ThrowMissing(entity, typeof(T));
-        return ref ((T*)(Pool<T>() + 1))[place - 1];
+        // place + 1; 0 = none
+        int placeNumber = (uint)entity.Index < MaxEntities ? Pool<T>()->Places[entity.Index] : 0;
+        if (placeNumber == 0 || head->Version[entity.Index] != entity.Version) ThrowMissing(entity, typeof(T));
+        return ref ((T*)(Pool<T>() + 1))[placeNumber - 1];
     }
 
     /// <summary>Returns the component, or null if the entity or the component doesn't exist.</summary>
@@ -92,7 +94,7 @@ public sealed unsafe partial class Frame
 
     /// <summary>
     /// Adds a zeroed component without sending a signal. When the entity has all its components, call
-    /// <see cref="RaiseAdded"/> to send the signals.
+    /// <see cref="RaiseAdded"/> to send the signals. A component that the entity already has keeps its values.
     /// </summary>
     internal byte* AddZeroed(ComponentKind kind, EntityRef entity)
     {

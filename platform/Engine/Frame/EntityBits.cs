@@ -9,7 +9,7 @@ public unsafe struct EntityBits
 
     public fixed ulong Word[Words];
 
-    public readonly bool Has(int i) => (Word[i >> 6] >> i & 1) != 0;
+    public readonly bool Has(int i) => ((Word[i >> 6] >> i) & 1) != 0;
 
     public void Set(int i) => Word[i >> 6] |= 1UL << i;
 
@@ -21,7 +21,7 @@ public unsafe struct EntityBits
         get
         {
             for (int w = Words - 1; w >= 0; w--)
-                if (Word[w] != 0) return (w + 1 << 6) - BitOperations.LeadingZeroCount(Word[w]);
+                if (Word[w] != 0) return ((w + 1) << 6) - BitOperations.LeadingZeroCount(Word[w]);
             return 0;
         }
     }

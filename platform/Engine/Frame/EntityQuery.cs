@@ -25,7 +25,7 @@ public unsafe ref struct EntityQuery
         this.d = d;
         this.e = e;
         this.f = f;
-        words = frame.End + 63 >> 6;
+        words = (frame.End + 63) >> 6;
         word = -1;
         for (int w = 0; w < words; w++) candidates[w] = a[w] & b[w] & c[w] & d[w] & e[w] & f[w];
     }
@@ -54,7 +54,7 @@ public unsafe ref struct EntityQuery
             int bit = BitOperations.TrailingZeroCount(remainingBits);
             remainingBits &= remainingBits - 1;
             index = (word << 6) + bit;
-            if ((a[word] & b[word] & c[word] & d[word] & e[word] & f[word] & 1UL << bit) == 0) continue;
+            if ((a[word] & b[word] & c[word] & d[word] & e[word] & f[word] & (1UL << bit)) == 0) continue;
             if (!skipsCulled || !frame.IsCulled(index)) return true;
         }
     }

@@ -29,7 +29,7 @@ sealed unsafe class EventBuffer
 
     public void Raise<T>(in T e) where T : unmanaged, IFrameEvent
     {
-        int size = sizeof(Head) + (sizeof(T) + 7 & ~7);
+        int size = sizeof(Head) + ((sizeof(T) + 7) & ~7);
         if (usedBytes + size > memory.Length)
         {
             var larger = GC.AllocateArray<byte>(memory.Length * 2, pinned: true);

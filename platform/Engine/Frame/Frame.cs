@@ -229,6 +229,9 @@ public sealed unsafe partial class Frame : IDisposable
     public void CopyFrom(Frame other)
     {
         IsVerified = other.IsVerified;
+        // Versions and places are the last fields of their headers, so copying can stop after the last entity. The end
+        // is that of the larger frame, so that entries which only this frame had are overwritten. Versions are needed
+        // for longer than their entities.
         int entityEnd = Math.Max(head->End, other.head->End);
         int maxEntityEnd = Math.Max(head->MaxEnd, other.head->MaxEnd);
         Copy(other, 0, sizeof(FrameHead) - (MaxEntities - maxEntityEnd) * sizeof(int));
@@ -244,7 +247,7 @@ public sealed unsafe partial class Frame : IDisposable
         Physics.DropSnapshot();
     }
 
-    /// <summary>The number of bytes that <see cref="CopyFrom"/> copies.</summary>
+    /// <summary>The number of bytes that <see cref="CopyFrom"/> copies at most.</summary>
     public long UsedBytes
     {
         get

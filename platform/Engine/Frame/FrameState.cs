@@ -19,7 +19,7 @@ public sealed unsafe partial class Frame
     public ulong Checksum()
     {
         ulong sum = 1;
-        Shape.AddToChecksum(ref sum, (byte*)&head->Tick, sizeof(int) * 2);
+        Shape.AddToChecksum(ref sum, (byte*)&head->Tick, sizeof(int) * 2);          // Tick and PlayerCount
         Shape.AddToChecksum(ref sum, (byte*)&head->Random, sizeof(FrameRandom));
         Shape.AddToChecksum(ref sum, (byte*)&head->Systems, sizeof(ulong));
         Shape.AddToChecksum(ref sum, (byte*)&head->ToggledRegions, sizeof(ulong));

@@ -12,24 +12,25 @@ namespace Velmora.Engine;
 public readonly unsafe struct Heap
 {
     const int SizeClassCount = 96, BlockAlignment = 16, EndOfChain = -1;
+    const int LinkSize = BlockAlignment;    // later blocks of a list begin with the offset of the next one
 
 #pragma warning disable CS0649 // the first field is never assigned, because it stays an empty list
     struct Head
     {
         public ListHead EmptyList;              // handle 0 is an empty list
-        public int Top, Size;                 // first unused byte, end of the memory
-        public int FreedLists;                   // first of the lists freed in this tick, which are linked
-        public fixed int Free[SizeClassCount];    // free blocks of each size class, linked inside the blocks themselves
+        public int Top, Size;                   // first unused byte, end of the memory
+        public int FreedLists;                  // first of the lists freed in this tick, which are linked
+        public fixed int Free[SizeClassCount];  // free blocks of each size class, linked inside the blocks themselves
     }
 #pragma warning restore CS0649
 
     internal struct ListHead
     {
         public int Count, Capacity;
-        public int FirstCapacity;                     // capacity of the first block of elements
+        public int FirstCapacity;           // capacity of the first block of elements
         public int ElementSize;
-        public int FirstBlock, NextBlock;               // first and second block of elements; each links to the next
-        public int NextFreed, Pad;              // next freed list
+        public int FirstBlock, NextBlock;   // first and second block of elements; each links to the next
+        public int NextFreed, Pad;          // next freed list; EndOfChain: the last one; 0: the list isn't freed
     }
 
     readonly Head* head;
@@ -117,7 +118,7 @@ public readonly unsafe struct Heap
             for (int block = list->NextBlock, length = list->FirstCapacity; block != 0; length *= 2)
             {
                 int nextBlock = *(int*)(Base + block);
-                ReleaseBlock(block, BlockAlignment + size * length);
+                ReleaseBlock(block, LinkSize + size * length);
                 block = nextBlock;
             }
             ReleaseBlock(handle, sizeof(ListHead));
@@ -133,12 +134,12 @@ public readonly unsafe struct Heap
         if (index < list->FirstCapacity) return Base + list->FirstBlock + (long)index * list->ElementSize;
         int blockStart = list->FirstCapacity, block = list->NextBlock;
         for (; index >= blockStart * 2; blockStart *= 2) block = *(int*)(Base + block);
-        return Base + block + BlockAlignment + (long)(index - blockStart) * list->ElementSize;
+        return Base + block + LinkSize + (long)(index - blockStart) * list->ElementSize;
     }
 
     void Grow(ListHead* list)
     {
-        int block = AllocateBlock(BlockAlignment + list->ElementSize * list->Capacity);
+        int block = AllocateBlock(LinkSize + list->ElementSize * list->Capacity);
         *(int*)(Base + block) = 0;
         int* link = &list->NextBlock;
         while (*link != 0) link = (int*)(Base + *link);
@@ -157,7 +158,7 @@ public readonly unsafe struct Heap
         }
         int shift = BitOperations.Log2((uint)(units - 1)) - 2;
         int quarter = (units - 1) >> shift;      // 4 to 7
-        size = (quarter + 1 << shift) * BlockAlignment;
+        size = ((quarter + 1) << shift) * BlockAlignment;
         return shift * 4 + quarter + 1;
     }
 

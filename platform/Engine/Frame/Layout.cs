@@ -15,7 +15,8 @@ sealed unsafe class Layout
     static readonly Lock offsetsLock = new();
 
     public readonly ComponentKind[] Kinds;
-    public readonly int Globals, Heap, HeapSize, Total = Size;
+    public readonly int Globals, Heap;              // offsets in bytes
+    public readonly int HeapSize, Total = Size;
 
     public Layout(GameRules rules)
     {
@@ -39,7 +40,7 @@ sealed unsafe class Layout
         }
     }
 
-    static int Align(int bytes) => bytes + 63 & ~63;
+    static int Align(int bytes) => (bytes + 63) & ~63;
 }
 
 /// <summary>
@@ -47,8 +48,8 @@ sealed unsafe class Layout
 /// </summary>
 unsafe struct PoolHead
 {
-    public EntityBits Owners;                          // entities that have the component
-    public EntityBits UsedPlaces, FreedPlaces;               // places in use, and places freed in this tick
+    public EntityBits Owners;                       // entities that have the component
+    public EntityBits UsedPlaces, FreedPlaces;      // places in use, and places freed in this tick
     public int End, Pad;                            // index after the last place in use
     public fixed short Places[Frame.MaxEntities];   // by entity index: place of the component + 1; 0 = none
 }
@@ -59,10 +60,10 @@ unsafe struct FrameHead
     public int End, MaxEnd;         // index after the last entity, and the highest value that it has had
     public Fp DeltaTime;
     public FrameRandom Random;
-    public ulong Systems;           // enabled systems, one bit each
-    public ulong RemovedKinds;           // kinds of component that were removed in this tick, one bit each
-    public ulong ToggledRegions;    // regions of the navigation mesh that differ from their initial state, one bit each
-    public ListOf<int> Contacts;    // trigger contacts of the last tick
-    public EntityBits Alive, FreedEntities;   // existing entities, and those removed in this tick
+    public ulong Systems;                   // enabled systems, one bit each
+    public ulong RemovedKinds;              // kinds of component that were removed in this tick, one bit each
+    public ulong ToggledRegions;            // navigation regions that differ from their initial state, one bit each
+    public ListOf<int> Contacts;            // trigger contacts of the last tick
+    public EntityBits Alive, FreedEntities; // existing entities, and those removed in this tick
     public fixed int Version[Frame.MaxEntities];
 }

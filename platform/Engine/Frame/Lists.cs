@@ -92,6 +92,7 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
         {
             index++;
             if (index >= list->Count) return false;
+            // The elements of the first block are adjacent, so most steps need no search.
             current = index > 0 && index < list->FirstCapacity ? current + sizeof(T) : heap.Element(list, index);
             return true;
         }

@@ -54,6 +54,7 @@ sealed class SystemList
     readonly Dictionary<Type, Array> bySignal = [];
     Array?[] receivers = new Array?[256];
 
+    // Marks a signal that no system receives. It is no array of systems, so Receivers returns null.
     static readonly Array noReceivers = Array.Empty<byte>();
     static int signalCount;
 

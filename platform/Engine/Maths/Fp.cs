@@ -35,15 +35,15 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
     public static Fp operator *(Fp a, Fp b)
     {
         long high = Math.BigMul(a.Raw, b.Raw, out long low);
-        return new(high << 64 - Bits | low >>> Bits);
+        return new(high << (64 - Bits) | low >>> Bits);
     }
 
     /// <summary>Returns the quotient, or 0 if the divisor is 0.</summary>
     public static Fp SafeDiv(Fp a, Fp b) => b.Raw == 0 ? Zero : a / b;
 
     public int FloorToInt => (int)(Raw >> Bits);
-    public int CeilToInt => (int)(Raw + RawOne - 1 >> Bits);
-    public int RoundToInt => (int)(Raw + RawOne / 2 >> Bits);
+    public int CeilToInt => (int)((Raw + RawOne - 1) >> Bits);
+    public int RoundToInt => (int)((Raw + RawOne / 2) >> Bits);
 
     public int CompareTo(Fp other) => Raw.CompareTo(other.Raw);
 
@@ -61,7 +61,7 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
         decimal rounded = exact;
         for (decimal scale = 1; scale <= 100_000; scale *= 10)
         {
-            rounded = Math.Ceiling(exact * scale) / scale;
+            rounded = Math.Ceiling(exact * scale) / scale;          // up, because Parse rounds down
             if (Math.Truncate(rounded * RawOne) == Math.Abs((decimal)Raw)) break;
         }
         return (Raw < 0 ? -rounded : rounded).ToString(CultureInfo.InvariantCulture);

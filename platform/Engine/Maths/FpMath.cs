@@ -15,6 +15,7 @@ public static class FpMath
     public static Fp Sqrt(Fp a)
     {
         if (a.Raw <= 0) return Fp.Zero;
+        // Larger numbers would overflow if they were shifted first.
         return a.Raw < 1L << 47 ? new(IntegerSqrt(a.Raw << 16)) : new(IntegerSqrt(a.Raw) << 8);
     }
 
@@ -29,7 +30,9 @@ public static class FpMath
     // In this class, angles and ratios have 30 fractional bits. Values between two table entries are interpolated
     // linearly.
     internal const int FineBits = 30;
-    const int TableSteps = 1024;
+    internal const int AdditionalBits = FineBits - Fp.Bits;
+    const int StepBits = 10, TableSteps = 1 << StepBits;
+    const int PartBits = FineBits - StepBits;      // the rest of a position: its place between two entries
     const long RightAngle = 1686629713;            // 90 degrees
 
     // No entry is so close to a rounding boundary that two machines could round it differently.
@@ -46,8 +49,10 @@ public static class FpMath
     // The position is 0 at the start of the table and 1 at its end, with 30 fractional bits.
     static long Interpolate(int[] table, long position)
     {
-        long step = position >> 20, part = position & (1 << 20) - 1;
-        return table[step] + ((table[step + 1] - table[step]) * part >> 20);
+        long step = position >> PartBits;
+        long part = position & ((1 << PartBits) - 1);
+        long difference = table[step + 1] - table[step];
+        return table[step] + ((difference * part) >> PartBits);
     }
 
     /// <summary>
@@ -56,12 +61,13 @@ public static class FpMath
     /// </summary>
     internal static long Ratio(long part, long whole)
     {
-        int excess = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)whole));
-        return (part >> excess << FineBits) / (whole >> excess);
+        // Drops the lowest bits, so that at most 33 remain. With more, the next shift would overflow.
+        int droppedBits = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)whole));
+        return ((part >> droppedBits) << FineBits) / (whole >> droppedBits);
     }
 
-    public static Fp Sin(Fp angle) => ComputeSine(angle.Raw << FineBits - Fp.Bits);
-    public static Fp Cos(Fp angle) => ComputeSine((angle.Raw << FineBits - Fp.Bits) + RightAngle);
+    public static Fp Sin(Fp angle) => ComputeSine(angle.Raw << AdditionalBits);
+    public static Fp Cos(Fp angle) => ComputeSine((angle.Raw << AdditionalBits) + RightAngle);
 
     static Fp ComputeSine(long angle)
     {
@@ -70,8 +76,9 @@ public static class FpMath
         bool isNegative = turn >= 2 * RightAngle;
         if (isNegative) turn -= 2 * RightAngle;
         if (turn > RightAngle) turn = 2 * RightAngle - turn;
-        long sine = Interpolate(sines, (turn << FineBits) / RightAngle)
-            + (1 << FineBits - Fp.Bits - 1) >> FineBits - Fp.Bits;
+        const long half = 1 << (AdditionalBits - 1);        // rounds to the nearest number
+        long fineSine = Interpolate(sines, (turn << FineBits) / RightAngle);
+        long sine = (fineSine + half) >> AdditionalBits;
         return new(isNegative ? -sine : sine);
     }
 
@@ -90,6 +97,6 @@ public static class FpMath
         if (height > width) angle = RightAngle - angle;
         if (x < 0) angle = 2 * RightAngle - angle;
         if (y < 0) angle = -angle;
-        return new(-(-angle >> FineBits - Fp.Bits));
+        return new(-(-angle >> AdditionalBits));
     }
 }

@@ -25,8 +25,9 @@ public sealed class NavMesh
     /// <param name="gate">the gate of the region's polygons, see <see cref="NavPolygons"/></param>
     public void SetRegion(int gate, bool open)
     {
-        if (open == gate > 0) frame.ToggledRegions |= 1UL << gate;
-        else frame.ToggledRegions &= ~(1UL << gate);
+        bool startsOpen = gate < 0;
+        if (open != startsOpen) frame.ToggledRegions |= NavPolygons.RegionBit(gate);
+        else frame.ToggledRegions &= ~NavPolygons.RegionBit(gate);
     }
 
     /// <summary>Returns the first corner of the shortest path between two points.</summary>
@@ -36,15 +37,16 @@ public sealed class NavMesh
         return finder.NextCorner(from, ref to, frame.ToggledRegions);
     }
 
-    /// <summary>Returns the walkable point nearest to a place.</summary>
+    /// <summary>Returns the walkable point nearest to a place. A path to the place itself ends there.</summary>
     public FpVec2 Nearest(FpVec2 place) => NextCorner(place, place);
 
     /// <summary>Returns the walkable point that would be nearest to a place if a region were open.</summary>
+    /// <param name="gate">a region that is closed at the start, so a positive number</param>
     public FpVec2 Nearest(FpVec2 place, int gate)
     {
         finder ??= new(frame.Map.Ground);
         var nearest = place;
-        return finder.NextCorner(place, ref nearest, frame.ToggledRegions | 1UL << gate);
+        return finder.NextCorner(place, ref nearest, frame.ToggledRegions | NavPolygons.RegionBit(gate));
     }
 
     internal void MoveAgents()
@@ -56,7 +58,7 @@ public sealed class NavMesh
             if (!agent.IsActive)
             {
                 agent.KnowsWay = false;
-                agent.Waypoint = agent.Goal;
+                agent.Waypoint = agent.Goal;        // forgets the old path, so that TurnsBack accepts any new one
                 continue;
             }
             // Repeat the search regularly, because other entities may have pushed the agent off its path. The entity's

@@ -17,8 +17,17 @@ public sealed class NavPolygons
     internal sealed record Polygon(FpVec2[] Points, int Gate, Portal[] Portals)
     {
         /// <param name="toggledRegions">the regions that aren't in their initial state, one bit each</param>
-        public bool IsOpen(ulong toggledRegions) => Gate == 0 || (toggledRegions >> Gate & 1) != 0 == Gate > 0;
+        public bool IsOpen(ulong toggledRegions)
+        {
+            if (Gate == 0) return true;
+            bool startsOpen = Gate < 0;
+            bool isToggled = (toggledRegions & RegionBit(Gate)) != 0;
+            return startsOpen != isToggled;
+        }
     }
+
+    /// <summary>Returns the bit of a region. Shifts use only the lowest six bits, so gate -1 has bit 63.</summary>
+    internal static ulong RegionBit(int gate) => 1UL << gate;
 
     readonly Polygon[] polygons;
     readonly Boxes boxes = new();
@@ -70,7 +79,7 @@ public sealed class NavPolygons
     internal int Find(ref FpVec2 point, ulong toggledRegions)
     {
         var place = new FpVec2(Clamp(point.X), Clamp(point.Y));
-        for (Fp radius = Fp.One; ; radius = Fp.Max)
+        for (Fp radius = Fp.One; ; radius = Fp.Max)         // first nearby, then everywhere
         {
             int best = -1;
             var shortestDistance = radius;
@@ -110,6 +119,7 @@ public sealed class NavPolygons
             if (FpVec2.FullCross(edge, offset) >= 0) continue;           // on the inner side of this edge
             inside = false;
             long projection = FpVec2.FullDot(edge, offset), squaredLength = FpVec2.FullDot(edge, edge);
+            // In a convex polygon, no other edge can be nearer.
             if (projection >= 0 && projection <= squaredLength) return from + Scale(edge, projection, squaredLength);
         }
         if (inside) return place;
@@ -122,6 +132,6 @@ public sealed class NavPolygons
     internal static FpVec2 Scale(FpVec2 offset, long part, long whole)
     {
         long ratio = FpMath.Ratio(part, whole);
-        return new(new(offset.X.Raw * ratio >> FpMath.FineBits), new(offset.Y.Raw * ratio >> FpMath.FineBits));
+        return new(new((offset.X.Raw * ratio) >> FpMath.FineBits), new((offset.Y.Raw * ratio) >> FpMath.FineBits));
     }
 }

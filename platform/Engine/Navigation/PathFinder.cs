@@ -18,7 +18,7 @@ sealed class PathFinder(NavPolygons polygons)
         public Fp Cost;                     // path length from the goal to Entry
         public Fp EstimatedTotal;           // Cost, plus the straight distance from Entry to the start
         public FpVec2 Entry;                // where the path enters the polygon, coming from the goal
-        public int NextPolygon;                    // the next polygon towards the goal
+        public int NextPolygon;             // the next polygon towards the goal
         public NavPolygons.Portal Portal;   // to NextPolygon; left and right are as seen when coming from the goal
     }
 
@@ -30,7 +30,7 @@ sealed class PathFinder(NavPolygons polygons)
 
     /// <summary>
     /// Returns the next corner on the way to a goal. For an agent that is off the mesh, returns the nearest point of
-    /// the mesh.
+    /// the mesh. If no path leads to the goal, returns the goal itself.
     /// </summary>
     /// <param name="goal">is moved onto the mesh</param>
     /// <param name="toggledRegions">the regions that aren't in their initial state, one bit each</param>
@@ -104,14 +104,24 @@ sealed class PathFinder(NavPolygons polygons)
     /// </summary>
     static FpVec2 GetCrossing(in NavPolygons.Portal portal, FpVec2 from, FpVec2 to)
     {
-        FpVec2 width = portal.Right - portal.Left, a = from - portal.Left, b = to - portal.Left;
-        long fromDistance = Math.Abs(FpVec2.FullCross(width, a)), toDistance = Math.Abs(FpVec2.FullCross(width, b));
-        long part = FpVec2.FullDot(width, a), whole = FpVec2.FullDot(width, width);
+        var width = portal.Right - portal.Left;
+        var fromOffset = from - portal.Left;
+        var toOffset = to - portal.Left;
+        // Distances from the portal's line, and positions along it. All are multiplied by the portal's width.
+        long fromDistance = Math.Abs(FpVec2.FullCross(width, fromOffset));
+        long toDistance = Math.Abs(FpVec2.FullCross(width, toOffset));
+        long fromPosition = FpVec2.FullDot(width, fromOffset);
+        long toPosition = FpVec2.FullDot(width, toOffset);
+        long end = FpVec2.FullDot(width, width);
+        // If both places are on the same side, the path meets the line as light meets a mirror.
+        long crossing = fromPosition;
         if (fromDistance > 0)
-            part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(fromDistance,
-                fromDistance + toDistance) >> FpMath.FineBits);
-        if (part <= 0) return portal.Left;
-        return part >= whole ? portal.Right : portal.Left + NavPolygons.Scale(width, part, whole);
+        {
+            long share = FpMath.Ratio(fromDistance, fromDistance + toDistance);
+            crossing += (long)(((Int128)(toPosition - fromPosition) * share) >> FpMath.FineBits);
+        }
+        if (crossing <= 0) return portal.Left;
+        return crossing >= end ? portal.Right : portal.Left + NavPolygons.Scale(width, crossing, end);
     }
 
     /// <summary>
@@ -133,8 +143,8 @@ sealed class PathFinder(NavPolygons polygons)
     }
 
     /// <summary>
-    /// Returns the next corner on the shortest path through the portals. Corners that the agent has reached are
-    /// skipped.
+    /// Returns the next corner on the shortest path through the portals (funnel algorithm). Corners that the agent has
+    /// reached are skipped.
     /// </summary>
     FpVec2 FindFirstBend(int startPolygon, int goalPolygon, FpVec2 from, FpVec2 goal)
     {
@@ -143,6 +153,7 @@ sealed class PathFinder(NavPolygons polygons)
         {
             ref var portal = ref steps[polygon].Portal;
             if (count == 0 && IsOnPortal(portal, from)) continue;
+            // Portals are seen from the goal, so their left end is on the agent's right.
             portalEnds[0][count] = portal.Left;
             portalEnds[1][count] = portal.Right;
             count++;

@@ -32,8 +32,8 @@ readonly struct BodySnapshot
     {
         (halfWidth, halfHeight) = (radius, radius);
         if (!IsBox) return;
-        halfWidth = (Math.Abs(halfX * cos) + Math.Abs(halfY * sin) >> Fp.Bits) + 1;
-        halfHeight = (Math.Abs(halfX * sin) + Math.Abs(halfY * cos) >> Fp.Bits) + 1;
+        halfWidth = ((Math.Abs(halfX * cos) + Math.Abs(halfY * sin)) >> Fp.Bits) + 1;
+        halfHeight = ((Math.Abs(halfX * sin) + Math.Abs(halfY * cos)) >> Fp.Bits) + 1;
     }
 
     public long Radius => radius;
@@ -55,14 +55,15 @@ readonly struct BodySnapshot
         distance = 0;
         if (square > max * max) return false;
         distance = Math.Max(0, FpMath.IntegerSqrt(square) - radius);
-        if (square == 0) directionY = Fp.RawOne;
+        if (square == 0) directionY = Fp.RawOne;            // the same centre: any direction will do
         return true;
     }
 
     bool IsBoxNear(long reach, out long distance, ref long directionX, ref long directionY)
     {
         // Calculate in a coordinate system in which the box is upright and its centre is the origin.
-        long x = -(directionX * cos + directionY * sin) >> Fp.Bits, y = directionX * sin - directionY * cos >> Fp.Bits;
+        long x = -(directionX * cos + directionY * sin) >> Fp.Bits;
+        long y = (directionX * sin - directionY * cos) >> Fp.Bits;
         long gapX = Math.Abs(x) - halfX, gapY = Math.Abs(y) - halfY;
         bool inside = gapX < Hit2D.InsideOffset && gapY < Hit2D.InsideOffset;
         if (inside)                             // the nearest side is the way out
@@ -80,7 +81,7 @@ readonly struct BodySnapshot
             if (square > reach * reach) return false;
             distance = FpMath.IntegerSqrt(square);
         }
-        (directionX, directionY) = (x * cos - y * sin >> Fp.Bits, x * sin + y * cos >> Fp.Bits);
+        (directionX, directionY) = ((x * cos - y * sin) >> Fp.Bits, (x * sin + y * cos) >> Fp.Bits);
         return true;
     }
 
@@ -101,8 +102,8 @@ readonly struct BodySnapshot
             distance = entryDistance;
             return true;
         }
-        long projection = toX * directionX + toY * directionY >> Fp.Bits;
-        long sideDistance = toX * directionY - toY * directionX >> Fp.Bits;
+        long projection = (toX * directionX + toY * directionY) >> Fp.Bits;
+        long sideDistance = (toX * directionY - toY * directionX) >> Fp.Bits;
         distance = 0;
         if (projection < 0 || Math.Abs(sideDistance) > radius) return false;
         distance = projection - FpMath.IntegerSqrt(radius * radius - sideDistance * sideDistance);
@@ -115,7 +116,7 @@ readonly struct BodySnapshot
         offset >>= Fp.Bits;
         direction >>= Fp.Bits;
         if (direction == 0) return Math.Abs(offset) <= halfSize;
-        long a = (offset - halfSize << Fp.Bits) / direction, b = (offset + halfSize << Fp.Bits) / direction;
+        long a = ((offset - halfSize) << Fp.Bits) / direction, b = ((offset + halfSize) << Fp.Bits) / direction;
         entryDistance = Math.Max(entryDistance, Math.Min(a, b));
         exitDistance = Math.Min(exitDistance, Math.Max(a, b));
         return entryDistance <= exitDistance;

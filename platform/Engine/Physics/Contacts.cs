@@ -10,7 +10,9 @@ public sealed partial class Physics2D
 {
     // A contact is packed into one number that is easy to sort and compare. It consists of the entity with the lower
     // index, the other entity or the wall, and the reports to send.
-    const int ReportBits = 2, EntityShift = ReportBits + 11, FirstWall = Frame.MaxEntities;
+    const int ReportBits = 2, OtherBits = 11, EntityShift = ReportBits + OtherBits;
+    const int FirstWall = Frame.MaxEntities;            // entities are below it, outlines of the map from here on
+    const int OtherMask = (1 << OtherBits) - 1;
 
     int[] contacts = new int[4096];
     int contactCount;
@@ -24,6 +26,7 @@ public sealed partial class Physics2D
         {
             while (j < lastContacts.Count && lastContacts[j] >> ReportBits < contacts[i] >> ReportBits) j++;
             bool continues = j < lastContacts.Count && lastContacts[j] >> ReportBits == contacts[i] >> ReportBits;
+            // A contact either begins or continues, so one of the two reports doesn't apply.
             contacts[i] &= ~(int)(continues ? ContactReports.Enter : ContactReports.Stay);
         }
         if (frame.Contacts.IsNone) frame.Contacts = frame.NewList<int>(256);
@@ -51,13 +54,14 @@ public sealed partial class Physics2D
                 // Skip the body itself, and contacts that the search around the other body finds.
                 if (i == j || j < i && other.Reports != ContactReports.None) continue;
                 if ((body.IsTrigger || other.IsTrigger) && body.Touches(other))
-                    AddContact(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
+                    AddContact(bodies[Math.Min(i, j)].Entity.Index, bodies[Math.Max(i, j)].Entity.Index,
+                        body.Reports | other.Reports);
             }
-            if (!body.IsTrigger || body.IsBox || (WallBits & ~allowedBits) != 0) continue;
+            if (!body.IsTrigger || body.IsBox || !AllowsWalls(allowedBits)) continue;
             hits.BeginSearch();
             frame.Map.Walls.FindNear(new(new(body.X), new(body.Y)), new(body.Radius), hits);
             foreach (ref readonly var hit in hits.SearchResults)
-                AddContact(i, FirstWall + hit.OutlineIndex, body.Reports);
+                AddContact(body.Entity.Index, FirstWall + hit.OutlineIndex, body.Reports);
         }
         var sortedContacts = contacts.AsSpan(0, contactCount);
         sortedContacts.Sort();
@@ -71,10 +75,10 @@ public sealed partial class Physics2D
         }
     }
 
-    void AddContact(int body, int other, ContactReports reports)
+    void AddContact(int entity, int other, ContactReports reports)
     {
         if (contactCount == contacts.Length) Array.Resize(ref contacts, contactCount * 2);
-        contacts[contactCount] = bodies[body].Entity.Index << EntityShift | other << ReportBits | (int)reports;
+        contacts[contactCount] = entity << EntityShift | other << ReportBits | (int)reports;
         contactCount++;
     }
 
@@ -84,7 +88,7 @@ public sealed partial class Physics2D
         if ((contact & (int)(ContactReports.Enter | ContactReports.Stay)) == 0) return;
         bool begins = (contact & (int)ContactReports.Enter) != 0;
         var first = EntityAt(contact >> EntityShift);
-        var second = EntityAt(contact >> ReportBits & 2 * FirstWall - 1);
+        var second = EntityAt((contact >> ReportBits) & OtherMask);
         Report(first, second, begins);
         if (!second.IsNone) Report(second, first, begins);
     }
@@ -96,13 +100,17 @@ public sealed partial class Physics2D
         if (!frame.Exists(entity) || !other.IsNone && !frame.Exists(other)) return;     // removed in this tick
         var info = new TriggerInfo2D(entity, other);
         if (begins)
+        {
             foreach (var system in frame.Receivers<ISignalOnTriggerEnter2D>())
                 try { system.OnTriggerEnter2D(frame, info); }
                 catch (Exception exception) { frame.LogSystemError(system, exception); }
+        }
         else
+        {
             foreach (var system in frame.Receivers<ISignalOnTrigger2D>())
                 try { system.OnTrigger2D(frame, info); }
                 catch (Exception exception) { frame.LogSystemError(system, exception); }
+        }
     }
 
     /// <summary>
@@ -111,17 +119,17 @@ public sealed partial class Physics2D
     /// </summary>
     void DropContactsOfRemovedEntities()
     {
-        var contacts = frame.Open(frame.Contacts);
+        var lastContacts = frame.Open(frame.Contacts);
         int keptCount = 0;
-        for (int i = 0; i < contacts.Count; i++)
+        for (int i = 0; i < lastContacts.Count; i++)
         {
-            int contact = contacts[i];
-            int second = contact >> ReportBits & 2 * FirstWall - 1;
+            int contact = lastContacts[i];
+            int second = (contact >> ReportBits) & OtherMask;
             if (!frame.Exists(EntityAt(contact >> EntityShift))) continue;
             if (second < FirstWall && !frame.Exists(EntityAt(second))) continue;
-            contacts[keptCount] = contact;
+            lastContacts[keptCount] = contact;
             keptCount++;
         }
-        while (contacts.Count > keptCount) contacts.RemoveAt(contacts.Count - 1);
+        while (lastContacts.Count > keptCount) lastContacts.RemoveAt(lastContacts.Count - 1);
     }
 }

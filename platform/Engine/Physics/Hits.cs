@@ -19,8 +19,8 @@ public readonly struct Hit2D
     internal Hit2D(in BodySnapshot body, long distance, long fromX, long fromY, long directionX, long directionY)
         : this(body.Entity.Index, distance, fromX, fromY, directionX, directionY) => Entity = body.Entity;
 
-    internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 normal)
-        : this(FirstWall + outline, distance, from.X.Raw, from.Y.Raw, normal.X.Raw, normal.Y.Raw) { }
+    internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 direction)
+        : this(FirstWall + outline, distance, from.X.Raw, from.Y.Raw, direction.X.Raw, direction.Y.Raw) { }
 
     Hit2D(int number, long distance, long fromX, long fromY, long directionX, long directionY)
     {

@@ -41,7 +41,7 @@ public sealed partial class Physics2D
                 && frame.Exists(body.Entity))
                 hits.Add(new(body, distance, x, y, directionX, directionY));
         }
-        if ((WallBits & ~allowedBits) == 0) frame.Map.Walls.FindNear(center, radius, hits);
+        if (AllowsWalls(allowedBits)) frame.Map.Walls.FindNear(center, radius, hits);
         return hits.SearchResults;
     }
 
@@ -67,11 +67,13 @@ public sealed partial class Physics2D
             else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, offset.Length.Raw, out distance))
                 hits.Add(new(body, distance, x, y, direction.X.Raw, direction.Y.Raw));
         }
-        if ((WallBits & ~allowedBits) == 0) frame.Map.Walls.FindOnLine(from, direction, offset.Length, hits);
+        if (AllowsWalls(allowedBits)) frame.Map.Walls.FindOnLine(from, direction, offset.Length, hits);
         return hits.SearchResults;
     }
 
-    static int PackBits(int layers, QueryKinds kinds) => layers & (1 << Layers) - 1 | (int)kinds << Layers;
+    static int PackBits(int layers, QueryKinds kinds) => layers & ((1 << Layers) - 1) | (int)kinds << Layers;
+
+    static bool AllowsWalls(int allowedBits) => (WallBits & ~allowedBits) == 0;
 
     // Takes a snapshot of all bodies, if this is the first search in the tick.
     void TakeSnapshot()

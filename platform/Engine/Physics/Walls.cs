@@ -62,7 +62,9 @@ public sealed class Walls
         Fp area = 0;
         for (int i = 0; i < outline.Length; i++) area += FpVec2.Cross(outline[i], outline[(i + 1) % outline.Length]);
         int enclosingOutlines = outlines.Count(other => other != outline && Encloses(other, outline[0]));
-        return area > 0 == (enclosingOutlines % 2 == 0) ? outline : [.. outline.Reverse()];
+        bool isCounterClockwise = area > 0;
+        bool hasGroundInside = enclosingOutlines % 2 == 0;      // false for obstacles, which have it around them
+        return isCounterClockwise == hasGroundInside ? outline : [.. outline.Reverse()];
     }
 
     static bool Encloses(FpVec2[] outline, FpVec2 point)
@@ -77,7 +79,13 @@ public sealed class Walls
     static bool IsAbove(FpVec2 from, FpVec2 edge, FpVec2 point)
     {
         var toPoint = point - from;
-        return toPoint.X >= 0 != toPoint.X >= edge.X && edge.X > 0 == FpVec2.FullCross(edge, toPoint) < 0;
+        bool isRightOfStart = toPoint.X >= 0;
+        bool isRightOfEnd = toPoint.X >= edge.X;
+        if (isRightOfStart == isRightOfEnd) return false;
+        // A point below the edge is on its right hand if the edge runs to the right, and otherwise on its left hand.
+        bool runsRight = edge.X > 0;
+        bool isOnRightHand = FpVec2.FullCross(edge, toPoint) < 0;
+        return runsRight == isOnRightHand;
     }
 
     public bool IsGround(FpVec2 point)
@@ -117,8 +125,8 @@ public sealed class Walls
             else if (FpVec2.FullDot(toPoint, wall.PreviousEdge) >= 0
                 && toPoint.Length <= reach)  // a corner that sticks out
             {
-                var offset = toPoint.Length.Raw < Hit2D.InsideOffset ? -wall.Normal : -toPoint;
-                hits.Add(new(wall.Outline, toPoint.Length.Raw, point, offset));
+                var direction = toPoint.Length.Raw < Hit2D.InsideOffset ? -wall.Normal : -toPoint;
+                hits.Add(new(wall.Outline, toPoint.Length.Raw, point, direction));
             }
         }
     }
@@ -132,7 +140,7 @@ public sealed class Walls
             FpVec2 toPoint = point - wall.From, edge = wall.Edge;
             long projection = Math.Clamp(FpVec2.FullDot(toPoint, edge), 0, FpVec2.FullDot(edge, edge));
             var nearest = projection == 0 ? FpVec2.Zero
-                : edge * new Fp(FpMath.Ratio(projection, FpVec2.FullDot(edge, edge)) >> FpMath.FineBits - Fp.Bits);
+                : edge * new Fp(FpMath.Ratio(projection, FpVec2.FullDot(edge, edge)) >> FpMath.AdditionalBits);
             var distance = (toPoint - nearest).Length;
             if (distance >= shortestDistance) continue;
             shortestDistance = distance;

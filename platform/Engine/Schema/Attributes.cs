@@ -64,8 +64,7 @@ public sealed class DispatchAttribute(Type names) : Attribute
 
 /// <summary>
 /// Marks a class that is sent over the network, see <see cref="INetworkMessage"/>. Its public fields are written in the
-/// order of
-/// declaration. All peers rely on that order, so new fields must go to the end.
+/// order of declaration. All peers rely on that order, so new fields must go to the end.
 /// </summary>
 [AttributeUsage(AttributeTargets.Class)]
 public sealed class WireAttribute : Attribute;

@@ -5,8 +5,7 @@ namespace Velmora.Engine;
 
 /// <summary>
 /// Writes and reads the bits that are sent over the network. <see cref="INetworkMessage.Serialize"/> uses the same
-/// calls for both
-/// directions. If data don't fit or are incomplete, an exception is thrown.
+/// calls for both directions. If data don't fit or are incomplete, an exception is thrown.
 /// </summary>
 public sealed class BitStream
 {
@@ -51,7 +50,7 @@ public sealed class BitStream
             int shift = position & 7, part = Math.Min(8 - shift, count - doneBits);
             uint mask = (1u << part) - 1;
             if (IsWriting) buffer[position >> 3] |= (byte)(((uint)(value >> doneBits) & mask) << shift);
-            else result |= (ulong)(buffer[position >> 3] >> shift & mask) << doneBits;
+            else result |= (ulong)((buffer[position >> 3] >> shift) & mask) << doneBits;
             position += part;
             doneBits += part;
         }

@@ -30,13 +30,16 @@ public sealed unsafe partial class Shape
                 break;
             case ShapeKind.Record:
                 foreach (var (name, value) in data.Fields)
-                    if (Members.FirstOrDefault(m => m.Name == name) is not { Shape: { } shape } member)
+                {
+                    int index = System.Array.FindIndex(Members, member => member.Name == name);
+                    if (index < 0)
                         reader.ReportError(value, $"{Name} has no \"{name}\"; it has "
                             + string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order()));
-                    else if (member.IsSetting) shape.Fill(reader, heap, address + member.Offset, value);
-                    else
+                    else if (!Members[index].IsSetting)
                         reader.ReportError(value,
                             $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
+                    else Members[index].Shape.Fill(reader, heap, address + Members[index].Offset, value);
+                }
                 break;
             case ShapeKind.Union when data.IsObject && data.Fields.Count == 1:
                 FillUnion(reader, heap, address, data.Fields[0].Name, data.Fields[0].Value);
@@ -106,7 +109,7 @@ public sealed unsafe partial class Shape
         }
         if (*(int*)address != tag) new Span<byte>(address, Size).Clear();
         *(int*)address = tag;
-        Members[tag - 1].Shape.Fill(reader, heap, address + 8, data);
+        Members[tag - 1].Shape.Fill(reader, heap, address + UnionValueOffset, data);
     }
 
     void ReportInvalidUnion(IDataReader reader, DataNode data)

@@ -8,6 +8,7 @@ public sealed unsafe partial class Shape
 {
     enum StepKind { Run, List, Union }
 
+    // Shape: the elements of a list, or the union itself
     readonly record struct Step(StepKind Kind, int Offset, int Bytes, Shape? Shape);
 
     Step[] Plan => field ??= CreatePlan();
@@ -80,7 +81,8 @@ public sealed unsafe partial class Shape
                 *(int*)(address + step.Offset) = 0;
             }
             else if (step.Kind == StepKind.Union)
-                step.Shape!.GetActiveMember(address + step.Offset)?.FreeLists(heap, address + step.Offset + 8);
+                step.Shape!.GetActiveMember(address + step.Offset)?.FreeLists(heap,
+                    address + step.Offset + UnionValueOffset);
     }
 
     /// <summary>
@@ -108,7 +110,7 @@ public sealed unsafe partial class Shape
             }
             else if (step.Kind == StepKind.Union)
                 step.Shape!.GetActiveMember(address + step.Offset)?.CopyLists(sourceHeap, targetHeap,
-                    address + step.Offset + 8);
+                    address + step.Offset + UnionValueOffset);
     }
 
     /// <summary>Returns a hash of a record's plain data, without the padding between the fields.</summary>
@@ -132,7 +134,7 @@ public sealed unsafe partial class Shape
                     break;
                 case StepKind.Union:
                     AddToChecksum(ref sum, data, 4);
-                    step.Shape!.GetActiveMember(data)?.AddToChecksum(ref sum, heap, data + 8);
+                    step.Shape!.GetActiveMember(data)?.AddToChecksum(ref sum, heap, data + UnionValueOffset);
                     break;
                 case StepKind.List:
                     if (heap.IsNone) break;

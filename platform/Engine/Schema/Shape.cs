@@ -16,6 +16,8 @@ public readonly record struct ShapeMember(string Name, int Offset, Shape Shape, 
 /// </summary>
 public sealed unsafe partial class Shape
 {
+    const int UnionValueOffset = 8;         // behind the tag; must match the generator
+
     /// <summary>The type's name, as it is used for the wire order.</summary>
     public string Name { get; private init; } = "";
     public ShapeKind Kind { get; private init; }
@@ -163,6 +165,7 @@ public sealed unsafe partial class Shape
     static int PrimeFrom(int first, int n)
     {
         for (; n > 1; n--)
+            // Enough for numbers below 43 * 43. The last of 64 components gets 1471.
             do first++;
             while (Enumerable.Range(2, 40).Any(divisor => first % divisor == 0));
         return first;
@@ -171,7 +174,8 @@ public sealed unsafe partial class Shape
     public static Shape Union<T>(ShapeMember[] members) where T : unmanaged => new()
     {
         Name = typeof(T).Name, Kind = ShapeKind.Union, Type = typeof(T), Size = sizeof(T), Members = members,
-        Width = 8 + members.Max(m => m.Shape.Width), Alignment = 8, HasHandles = members.Any(m => m.Shape.HasHandles),
+        Width = UnionValueOffset + members.Max(m => m.Shape.Width), Alignment = 8,
+        HasHandles = members.Any(m => m.Shape.HasHandles),
     };
 
     /// <summary>Returns the name by which a field is sorted into the wire order.</summary>

@@ -18,7 +18,7 @@ public sealed unsafe partial class Shape
                 break;
             case ShapeKind.Union:
                 writer.WriteInt(*(int*)address);
-                GetActiveMember(address)?.Save(writer, heap, address + 8);
+                GetActiveMember(address)?.Save(writer, heap, address + UnionValueOffset);
                 break;
             case ShapeKind.List or ShapeKind.Map:
                 int list = *(int*)address;
@@ -52,7 +52,7 @@ public sealed unsafe partial class Shape
                 if (tag < 0 || tag > Members.Length) throw new InvalidDataException($"{Name} has no member {tag}");
                 new Span<byte>(address, Size).Clear();
                 *(int*)address = tag;
-                GetActiveMember(address)?.Load(reader, heap, address + 8);
+                GetActiveMember(address)?.Load(reader, heap, address + UnionValueOffset);
                 break;
             case ShapeKind.List or ShapeKind.Map:
                 int count = reader.ReadInt();
@@ -94,7 +94,7 @@ public sealed unsafe partial class Shape
                 text.Append('\n');
                 int tag = *(int*)address;
                 if (GetActiveMember(address) is { } active)
-                    active.Print(text, heap, address + 8, Members[tag - 1].Name, depth + 1);
+                    active.Print(text, heap, address + UnionValueOffset, Members[tag - 1].Name, depth + 1);
                 break;
             case ShapeKind.List or ShapeKind.Map:
                 int list = *(int*)address;
@@ -143,7 +143,7 @@ public sealed unsafe partial class Shape
                 return null;
             case ShapeKind.Union:
                 if (*(int*)a != *(int*)b) return $"{path}: member {*(int*)a} / {*(int*)b}";
-                return GetActiveMember(a)?.Difference(heapA, a + 8, heapB, b + 8,
+                return GetActiveMember(a)?.Difference(heapA, a + UnionValueOffset, heapB, b + UnionValueOffset,
                     $"{path}.{Members[*(int*)a - 1].Name}");
             case ShapeKind.List or ShapeKind.Map:
                 int listA = *(int*)a;

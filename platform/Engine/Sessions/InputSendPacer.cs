@@ -8,7 +8,7 @@ namespace Velmora.Engine;
 public struct InputSendPacer
 {
     const int PacketsPerInput = 3;            // packets that contain a new input
-    const double IdleInterval = 0.06;       // seconds between packets while the input stays the same
+    const double IdleInterval = 0.06;         // seconds between packets while the input stays the same
 
     UInt128 lastInput;
     double secondsSincePacket;
@@ -25,8 +25,8 @@ public struct InputSendPacer
 
     public void AddTime(double seconds) => secondsSincePacket += seconds;
 
-    /// <summary>Whether to send a packet with this rendered frame.</summary>
-    public bool ShouldSend()
+    /// <summary>Returns whether to send a packet with this rendered frame, and counts it as sent.</summary>
+    public bool TakeTurn()
     {
         if (packetsToSend == 0 && secondsSincePacket < IdleInterval) return false;
         packetsToSend = Math.Max(packetsToSend - 1, 0);

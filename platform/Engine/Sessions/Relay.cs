@@ -5,10 +5,11 @@ namespace Velmora.Engine;
 /// all clients. An input that arrives too late is dropped; a late command or record moves to the next
 /// open tick. All closed ticks are kept, so that clients that join late can catch up.
 /// </summary>
+/// <param name="maxTicksWithoutInput">ticks without input after which a player counts as absent</param>
 /// <param name="log">the closed ticks so far, if the match began on another machine; otherwise null</param>
 public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLog? log = null)
 {
-    const int MaxLead = 128;   // ticks by which an input may be early
+    const int MaxLead = 128;        // ticks by which an input may be early
     const int SharedOpenTicks = 4;  // ticks that aren't closed yet, and whose inputs are passed on to other clients
 
     /// <summary>
@@ -57,7 +58,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     }
 
     readonly Seat[] seats = [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Seat())];
-    readonly TickInput tick = new();
+    readonly TickInput closingTick = new();
     readonly List<EarlyInput> earlyInputs = [];
 
     public TickLog Log { get; } = log ?? new(rules);
@@ -97,6 +98,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
     public void ReceiveCommand(int slot, INetworkMessage command, int tick = 0, bool isSignal = false)
     {
         var queue = isSignal ? seats[slot].Signals : seats[slot].Commands;
+        // A command for a tick far in the future would block the queue, so it counts as one for the next tick.
         queue.Add(command, tick < OpenTick + MaxLead ? tick : 0);
     }
 
@@ -142,7 +144,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
         for (int slot = 0; slot < seats.Length; slot++)
         {
             var seat = seats[slot];
-            ref var target = ref tick.Slots[slot];
+            ref var target = ref closingTick.Slots[slot];
             var (inputTick, input) = seat.EarlyInputs[OpenTick % MaxLead];
             if (inputTick == OpenTick)
             {
@@ -157,7 +159,7 @@ public sealed class Relay(GameRules rules, int maxTicksWithoutInput = 60, TickLo
                 ? PlayerRecords[slot]
                 : seat.Records.TakeNext(OpenTick);
         }
-        Log.Add(tick);
+        Log.Add(closingTick);
     }
 }
 

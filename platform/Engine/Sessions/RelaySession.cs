@@ -65,7 +65,9 @@ public interface IRelayLink
 /// </summary>
 public sealed class RelaySession : Session
 {
-    const int SafeMargin = 2, MaxTicksAhead = 60;
+    const int SafeMargin = 2;           // ticks by which inputs should reach the relay early
+    const int MaxTicksAhead = 60;       // ticks that are predicted at most
+    const int InputHistory = 128;       // ticks whose own inputs are kept; more than MaxTicksAhead
     // A late client catches up in several updates, so that its window stays responsive.
     const int MaxTicksPerUpdate = 250;
     const double BurstDecay = .98;    // factor by which maxRecentTicks decreases per rendered frame
@@ -80,14 +82,14 @@ public sealed class RelaySession : Session
     readonly IRelayLink link;
     readonly Frame predictedFrame;
     readonly TickInput closedTick = new(), predictedInput = new();
-    readonly UInt128[,] sentInputs = new UInt128[128, Frame.MaxPlayers];
+    readonly UInt128[,] sentInputs = new UInt128[InputHistory, Frame.MaxPlayers];
     // This client's commands for ticks that haven't closed yet.
     readonly List<(int Slot, int Tick, INetworkMessage Command)> sentCommands = [];
     TickClock clock;
-    int predictedTick;   // the tick that the player sees
-    double maxRecentTicks = 1;   // highest number of ticks in a recent rendered frame
-    double catchUp;      // seconds until fast-forwarding ends
-    double secondsWithoutTick;      // seconds since the last closed tick
+    int predictedTick;          // the tick that the player sees
+    double maxRecentTicks = 1;  // highest number of ticks in a recent rendered frame
+    double catchUp;             // seconds until fast-forwarding ends
+    double secondsWithoutTick;  // seconds since the last closed tick
 
     /// <param name="createSetup">creates the match from the settings that the relay has for it</param>
     public RelaySession(IRelayLink link, Func<byte[], MatchSetup> createSetup, params int[] localSlots)
@@ -185,13 +187,14 @@ public sealed class RelaySession : Session
         foreach (int slot in LocalSlots)
         {
             var input = PollInput?.Invoke(slot) ?? 0;
-            sentInputs[tick % 128, slot] = input;
+            sentInputs[tick % InputHistory, slot] = input;
             link.SendInput(slot, tick, input);
         }
     }
 
     void Predict(int tick)
     {
+        // Without a prediction in the last update, the copy is out of date.
         if (predictedFrame.Tick != tick - 1) predictedFrame.CopyFrom(Verified);
         predictedInput.CopyFrom(closedTick);
         for (int slot = 0; slot < Frame.MaxPlayers; slot++)
@@ -203,7 +206,7 @@ public sealed class RelaySession : Session
             if (earlyInput.Tick <= tick) predictedInput.Slots[earlyInput.Slot].Input = earlyInput.Input;
         foreach (int slot in LocalSlots)
         {
-            predictedInput.Slots[slot].Input = sentInputs[tick % 128, slot];
+            predictedInput.Slots[slot].Input = sentInputs[tick % InputHistory, slot];
             predictedInput.Slots[slot].Flags = 0;
         }
         foreach (var (slot, commandTick, command) in sentCommands)

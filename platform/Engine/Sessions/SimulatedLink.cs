@@ -12,7 +12,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     const double PacketInterval = 1 / 30.0;      // seconds between packets from the relay
 
     readonly Random random = new(seed);
-    readonly PriorityQueue<Action, (double, int)> packetsInTransit = new();
+    readonly PriorityQueue<Action, (double Time, int Number)> packetsInTransit = new();
     readonly List<(int Slot, int Tick, UInt128 Input)> openInputs = [];
     readonly int[] openRecords = new int[Frame.MaxPlayers];          // records per slot that are in no closed tick yet
     int packetCount, readTicks, confirmedTicks;
@@ -39,7 +39,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
     {
         time += seconds;
         pacer.AddTime(seconds);
-        while (packetsInTransit.TryPeek(out var deliver, out var arrival) && arrival.Item1 <= time)
+        while (packetsInTransit.TryPeek(out var deliver, out var arrival) && arrival.Time <= time)
         {
             packetsInTransit.Dequeue();
             deliver();
@@ -53,7 +53,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
         int margin = slot is { } localSlot ? relay.GetMargin(localSlot) : Margin;
         EarlyInput[] earlyInputs = [.. relay.GetEarlyInputs()];
         Send(() => Arrive(firstTick, bytes, margin, earlyInputs));
-        Send(() => confirmedTicks = Math.Max(confirmedTicks, knownTicks));
+        Send(() => confirmedTicks = Math.Max(confirmedTicks, knownTicks));      // the client's confirmation
     }
 
     void Arrive(int firstTick, byte[] bytes, int margin, EarlyInput[] earlyInputs)
@@ -86,7 +86,7 @@ public sealed class SimulatedLink(Relay relay, byte[] settings, int seed, double
 
     public void Flush()
     {
-        if (openInputs.Count == 0 || !pacer.ShouldSend()) return;
+        if (openInputs.Count == 0 || !pacer.TakeTurn()) return;
         var inputs = openInputs.ToArray();
         Send(() =>
         {

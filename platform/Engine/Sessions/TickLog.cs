@@ -22,12 +22,14 @@ public sealed class TickLog(GameRules rules)
     /// <summary>The last tick.</summary>
     public TickInput LastTick => lastTick;
 
-    public ReadOnlySpan<byte> this[int tick] => Between(tick, tick + 1);
+    /// <summary>Returns the bytes of a tick. Index: the number of the tick minus 1.</summary>
+    public ReadOnlySpan<byte> this[int index] => Between(index, index + 1);
 
-    public ReadOnlySpan<byte> Between(int firstTick, int endTick) =>
-        bytes.AsSpan(GetStart(firstTick), GetStart(endTick) - GetStart(firstTick));
+    /// <summary>Returns the bytes of several ticks, by their indexes. The one at the end isn't included.</summary>
+    public ReadOnlySpan<byte> Between(int firstIndex, int endIndex) =>
+        bytes.AsSpan(GetStart(firstIndex), GetStart(endIndex) - GetStart(firstIndex));
 
-    int GetStart(int tick) => tick == 0 ? 0 : tickEnds[tick - 1];
+    int GetStart(int index) => index == 0 ? 0 : tickEnds[index - 1];
 
     public void Add(TickInput tick)
     {
@@ -58,7 +60,11 @@ public sealed class TickLog(GameRules rules)
     /// <summary>Adds closed ticks from another log.</summary>
     public void Add(ReadOnlySpan<byte> ticks)
     {
-        while (ticks.Length > 0) ticks = ticks[AddNext(ticks)..];
+        while (ticks.Length > 0)
+        {
+            int length = AddNext(ticks);
+            ticks = ticks[length..];
+        }
     }
 
     /// <summary>Adds the first of these ticks and returns its length in bytes.</summary>
@@ -81,7 +87,7 @@ public sealed class TickLog(GameRules rules)
             ref var target = ref tick.Slots[slot];
             target.Command = null;
             target.Record = null;
-            if ((changedSlots >> slot & 1) == 0) continue;
+            if (((changedSlots >> slot) & 1) == 0) continue;
             int content = source[position];
             position++;
             if ((content & HasInput) != 0)

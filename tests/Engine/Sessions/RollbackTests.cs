@@ -250,7 +250,7 @@ public class RollbackTests
         {
             pacer.AddTime(1 / 60.0);
             pacer.Add((UInt128)input);
-            return pacer.ShouldSend() ? 'x' : '.';
+            return pacer.TakeTurn() ? 'x' : '.';
         }));
     }
 

@@ -60,8 +60,9 @@ public abstract class BotTestBase : IDisposable
     /// <summary>Returns the events that a bot has received since the last call.</summary>
     protected string RemoveEvents(EntityRef hero)
     {
-        ref int receivedEvents = ref Frame.Get<HFSMAgent>(hero).Heard;
-        string names = string.Join(' ', Events.Where((_, i) => (Frame.Get<HFSMAgent>(hero).Heard >> i & 1) != 0));
+        ref int receivedEvents = ref Frame.Get<HFSMAgent>(hero).OccurredEvents;
+        int eventBits = receivedEvents;
+        string names = string.Join(' ', Events.Where((_, i) => (eventBits >> i & 1) != 0));
         receivedEvents = 0;
         return names;
     }

@@ -20,6 +20,8 @@ public class ContentCheckTests
         "\"ProjectilePrototype\": \"skil_1\"", "no prototype heroes/huamulan/skil_1")]
     [InlineData("heroes/shengnv/hero.json", "\"base\": \"shared/hero\"", "\"base\": \"shared/heroe\"",
         "no prototype shared/heroe")]
+    [InlineData("shared/prototypes.json", "\"area\": { \"base\": \"object\"", "\"area\": { \"base\": \"area\"",
+        "shared/area is based on shared/area, too")]
     [InlineData("heroes/lizi/hero.json", "1301", "1399", "the shop has no 1399")]
     [InlineData("heroes/order.json", "\"huniu\"", "\"huni\"", "data/heroes/huni/hero.json is missing")]
     [InlineData("equipment/commodities.json", "[\"StrikeHard\"]", "[\"StrikeHarder\"]", "has no StrikeHarder")]

@@ -10,6 +10,8 @@ public struct SlotTick
     public byte Flags;
     public INetworkMessage? Command;
     public INetworkMessage? Record;
+
+    public readonly bool IsPresent => Flags == 0;
 }
 
 /// <summary>
