@@ -11,7 +11,8 @@ public static class Colours
             || !uint.TryParse(text.AsSpan(1), NumberStyles.HexNumber, CultureInfo.InvariantCulture, out uint v))
             throw new FormatException($"\"{text}\" isn't a colour: write #RRGGBB or #RRGGBBAA");
         if (text.Length == 7) v = v << 8 | 255;
-        return Color.FromNonPremultiplied((int)(v >> 24), (int)(v >> 16 & 255), (int)(v >> 8 & 255), (int)(v & 255));
+        int red = (int)(v >> 24), green = (int)((v >> 16) & 255), blue = (int)((v >> 8) & 255), alpha = (int)(v & 255);
+        return Color.FromNonPremultiplied(red, green, blue, alpha);
     }
 
     public static Color Times(this Color a, Color b) =>

@@ -2,7 +2,7 @@ namespace Velmora.Screen.Drawing;
 
 /// <summary>An effect on everything that is drawn while it is set: scaling, darkening or a shine.</summary>
 /// <param name="Middle">the point that scaling doesn't move</param>
-/// <param name="Brightness">brightness: the factor by which all colours are multiplied</param>
+/// <param name="Brightness">factor by which all colours are multiplied</param>
 /// <param name="IsAdditive">whether colours are added to what is behind them, instead of covering it</param>
 /// <param name="Shine">
 /// strength of the shine: each widget's picture is drawn a second time in additive mode, below its text

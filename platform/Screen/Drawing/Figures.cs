@@ -54,7 +54,9 @@ public sealed partial class Painter
     public int BeginFigure(out Vector2 corner)
     {
         corner = new Vector2(figureCount % Columns, figureCount / Columns) * cellSize / PixelsPerUnit;
-        return figureCount < MaxFigures ? figureCount++ : -1;
+        if (figureCount == MaxFigures) return -1;
+        figureCount++;
+        return figureCount - 1;
     }
 
     /// <summary>Colours the figure that was drawn last, but not the area around it.</summary>

@@ -141,6 +141,7 @@ public sealed partial class Painter : IDisposable
     /// <param name="isInside">whether the next quad lies completely inside the clip</param>
     void SetClipping(bool isInside)
     {
+        // A quad inside the clip needs no clipping, so any larger scissor will do. That saves draw calls.
         if (isInside ? scissor.Intersect(clip) == clip : scissor == clip) return;
         EndCall();
         scissor = isInside ? window : clip;
@@ -158,7 +159,8 @@ public sealed partial class Painter : IDisposable
             texture = source;
         }
         if (corners.Length == quadCount * 4) Array.Resize(ref corners, corners.Length * 2);
-        return corners.AsSpan(quadCount++ * 4, 4);
+        quadCount++;
+        return corners.AsSpan((quadCount - 1) * 4, 4);
     }
 
     /// <summary>Applies to everything that is drawn while it is set. Restore the old value after use.</summary>

@@ -12,7 +12,7 @@ namespace Velmora.Screen.Drawing;
 public sealed class Prerenderer
 {
     const double Budget = .001;     // seconds per rendered frame
-    const int MaxPictures = 24;            // pictures in progress at the same time
+    const int MaxPictures = 24;     // pictures in progress at the same time
 
     readonly Queue<Action<Painter>> queue = new();
 

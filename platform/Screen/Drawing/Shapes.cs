@@ -25,9 +25,9 @@ public sealed partial class Painter
         Span<float> xs = [x, x + MathF.Round(edge.X), right - MathF.Round(edge.Z), right];
         Span<float> ys = [y, y + MathF.Round(edge.Y), bottom - MathF.Round(edge.W), bottom];
         var uv = picture.Uv;
-        float u = (uv.Z - uv.X) / picture.Size.X, v = (uv.W - uv.Y) / picture.Size.Y;
-        Span<float> us = [uv.X, uv.X + cut.X * u, uv.Z - cut.Z * u, uv.Z];
-        Span<float> vs = [uv.Y, uv.Y + cut.Y * v, uv.W - cut.W * v, uv.W];
+        float uPerPixel = (uv.Z - uv.X) / picture.Size.X, vPerPixel = (uv.W - uv.Y) / picture.Size.Y;
+        Span<float> us = [uv.X, uv.X + cut.X * uPerPixel, uv.Z - cut.Z * uPerPixel, uv.Z];
+        Span<float> vs = [uv.Y, uv.Y + cut.Y * vPerPixel, uv.W - cut.W * vPerPixel, uv.W];
         for (int row = 0; row < 3; row++)
             for (int col = 0; col < 3; col++)
                 if (xs[col + 1] > xs[col] && ys[row + 1] > ys[row])
@@ -44,7 +44,7 @@ public sealed partial class Painter
         (Vector2 At, Vector2 Uv) GetRimPoint(float turn)
         {
             var d = new Vector2(MathF.Sin(turn * MathF.Tau), -MathF.Cos(turn * MathF.Tau));
-            d /= Math.Max(Math.Abs(d.X), Math.Abs(d.Y));
+            d /= Math.Max(Math.Abs(d.X), Math.Abs(d.Y));            // from the circle to the edge of the square
             return (middle + d * half,
                 new(float.Lerp(uv.X, uv.Z, .5f + d.X / 2), float.Lerp(uv.Y, uv.W, .5f + d.Y / 2)));
         }
@@ -52,7 +52,8 @@ public sealed partial class Painter
         SetClipping(isInside: false);
         for (float angle = startAngle; angle < endAngle;)
         {
-            // Each triangle ends at the next corner of the box.
+            // Each triangle ends at the next corner of the box. The additional 0.0001 leads from one corner to the
+            // next, in spite of rounding.
             float corner = MathF.Floor((angle - .125f) * 4 + 1.0001f) / 4 + .125f;
             float nextAngle = Math.Min(endAngle, corner);
             var (a, b) = (GetRimPoint(angle), GetRimPoint(nextAngle));
@@ -93,7 +94,7 @@ public sealed partial class Painter
         Fill(new(hole.Right, hole.Y, box.Right - hole.Right, hole.Height), colour);
         Fill(new(box.X, hole.Bottom, box.Width, box.Bottom - hole.Bottom), colour);
         int side = Math.Max(16, (int)MathF.Round(drawnSize * PixelsPerUnit));
-        DrawPicture(GetFrame(side / 2), hole, colour);
+        DrawPicture(GetHole(side / 2), hole, colour);
         if (thickness <= 0) return;
         var edge = hole.Size * (thickness / Math.Max(drawnSize, 1));
         int ringSide = (int)MathF.Round(side + thickness * 2 * PixelsPerUnit);
@@ -112,6 +113,7 @@ public sealed partial class Painter
         float r = MathF.Min(MathF.Round(radius * PixelsPerUnit), MathF.Floor(Math.Min(right - x, bottom - y) / 2));
         var disc = GetDisc((int)r);
         var uv = disc.Uv;
+        // The middle of the disc is plain white, so it can be stretched.
         float um = (uv.X + uv.Z) / 2, vm = (uv.Y + uv.W) / 2, height = bottom - y;
         Span<float> ys = stackalloc float[colours.Length + 3];
         int rowCount = 0;
@@ -175,8 +177,8 @@ public sealed partial class Painter
         rings.TryGetValue((side, width), out var ring) ? ring : rings[(side, width)] = DrawRing(side, width);
 
     /// <summary>Returns a white square with a round hole.</summary>
-    Picture GetFrame(int radius) =>
-        rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = DrawFrame(radius);
+    Picture GetHole(int radius) =>                      // stored with the rings, under width -1
+        rings.TryGetValue((radius, -1), out var hole) ? hole : rings[(radius, -1)] = DrawHole(radius);
 
     Picture DrawDisc(int radius) => Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
     {
@@ -197,7 +199,7 @@ public sealed partial class Painter
         canvas.DrawCircle(side / 2f, side / 2f, (side - width) / 2f, white);
     });
 
-    Picture DrawFrame(int radius) => Atlas.Draw(radius * 2, radius * 2, canvas =>
+    Picture DrawHole(int radius) => Atlas.Draw(radius * 2, radius * 2, canvas =>
     {
         using var white = new SKPaint { IsAntialias = true, Color = SKColors.White };
         using var clear = new SKPaint { IsAntialias = true, BlendMode = SKBlendMode.DstOut };

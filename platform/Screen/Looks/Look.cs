@@ -15,6 +15,8 @@ public enum LookKind { None, Piece, Still, Fill, Clock, Ticks, Pips, Hole }
 /// </summary>
 public sealed class Look
 {
+    internal const float PressedTextLift = 3;
+
     static readonly Dictionary<string, Look> looks = [];
     static readonly Color clockShade = Colours.Parse("#1A0C2EB8");
 
@@ -59,7 +61,7 @@ public sealed class Look
         TextLift = Value switch
         {
             _ when isPlayButton => -8,
-            _ when isPressed => 3,
+            _ when isPressed => PressedTextLift,
             _ when isButton => 5,
             "title" => 8,
             _ => 0

@@ -80,9 +80,11 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
     public Picture GetUnscaled(ArtworkPart piece, float pixels)
     {
         var size = piece.Rect!.Value.Size * pixels;
-        var key = (piece.Id, -(int)MathF.Round(size.X), -(int)MathF.Round(size.Y), LookDetail.None);
+        int width = (int)MathF.Round(size.X), height = (int)MathF.Round(size.Y);
+        // The same piece may also be stored as a look of this size. Negative sizes keep the two apart.
+        var key = (piece.Id, -width, -height, LookDetail.None);
         if (pictures.TryGetValue(key, out var picture)) return picture;
-        return pictures[key] = DrawUnscaled(piece, -key.Item2, -key.Item3);
+        return pictures[key] = DrawUnscaled(piece, width, height);
     }
 
     // This is a separate method, because a method that contains a closure allocates memory on every call.

@@ -54,7 +54,9 @@ public sealed class Tweens
             {
                 tweens[i].Kill();
             }
-            if (tweens[i].IsRunning) tweens[runningCount++] = tweens[i];
+            if (!tweens[i].IsRunning) continue;
+            tweens[runningCount] = tweens[i];
+            runningCount++;
         }
         tweens.RemoveRange(runningCount, tweens.Count - runningCount);
     }

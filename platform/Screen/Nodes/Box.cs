@@ -18,6 +18,8 @@ public readonly record struct Box(float X, float Y, float Width, float Height)
     public Box Shrink(float left, float top, float right, float bottom) =>
         new(X + left, Y + top, Width - left - right, Height - top - bottom);
 
+    public Box Enlarge(float margin) => Shrink(-margin, -margin, -margin, -margin);
+
     public Box Intersect(Box other)
     {
         float x = Math.Max(X, other.X), y = Math.Max(Y, other.Y);

@@ -231,8 +231,8 @@ public class Node
         if (!ErrorReporter.TryReport(Description, exception)) throw exception;
         var placeholder = Activator.CreateInstance<T>();
         placeholder.Ids = [id];
-        placeholder.ClipsToBounds = true;                    // hides its children, too, because its size is 0
-        return this is ScrollList ? placeholder : Add(placeholder);
+        placeholder.ClipsToBounds = true;                           // hides its children, too, because its size is 0
+        return this is ScrollList ? placeholder : Add(placeholder); // the children of a list are its rows
     }
 
     internal string Description => SourceFile == null ? $"\"{Name}\"" : $"\"{Name}\" in {SourceFile}";

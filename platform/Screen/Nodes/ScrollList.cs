@@ -14,7 +14,10 @@ public sealed class ScrollList : Node
         protected override void OnUpdate(float time) => rows.ContinueScrolling(time);
     }
 
-    const float DragStart = 14, Friction = 4, WheelStep = 150, WheelSpeed = 25;
+    const float DragStart = 14;         // canvas units
+    const float Friction = 4;           // share of the speed lost per second
+    const float WheelStep = 150;        // canvas units
+    const float WheelSpeed = 25;        // share of the remaining distance per second
 
     readonly List<int> rowEntries = [];     // for each row node: the index of its entry, -1 = none
     readonly List<(string? Widget, Action<int> Tap)> taps = [];
@@ -96,7 +99,8 @@ public sealed class ScrollList : Node
     {
         if (isBusy) busyEntries.Add((entry, widget));
         else busyEntries.Remove((entry, widget));
-        if (rowEntries.IndexOf(entry) is >= 0 and var i) GetTapTarget(Children[i], widget).Busy = isBusy;
+        int row = rowEntries.IndexOf(entry);
+        if (row >= 0) GetTapTarget(Children[row], widget).Busy = isBusy;
     }
 
     /// <summary>
@@ -148,7 +152,7 @@ public sealed class ScrollList : Node
     public bool IsMoving => finger >= 0 || speed != 0 || wheelDistance != 0;
 
     public bool IsAtEnd => offset >= MaxOffset - 1;
-    public void ScrollToEnd() => offset = float.MaxValue;
+    public void ScrollToEnd() => offset = float.MaxValue;       // the next layout limits it: it knows all entries
 
     protected override void LayOutChildren(Vector2 size)
     {
@@ -171,6 +175,7 @@ public sealed class ScrollList : Node
         }
         for (int i = 0, n = Children.Count; i < n; i++)
         {
+            // The rows are used in a circle, so that an entry keeps its row while the list scrolls.
             int entry = firstEntry + (i - firstEntry % n + n) % n;
             var child = Children[i];
             bool hasEntry = entry < Count;
@@ -228,8 +233,11 @@ public sealed class ScrollList : Node
     /// Scrolls by steps of the mouse wheel, or by fractions of a step from a
     /// touchpad. The length of a step doesn't depend on the height of the rows.
     /// </summary>
-    public void ScrollByWheel(float steps) =>
-        wheelDistance = Math.Clamp(offset + wheelDistance - steps * WheelStep / TotalScale, 0, MaxOffset) - offset;
+    public void ScrollByWheel(float steps)
+    {
+        float target = offset + wheelDistance - steps * WheelStep / TotalScale;
+        wheelDistance = Math.Clamp(target, 0, MaxOffset) - offset;
+    }
 
     protected internal override bool TakesOver(in Touch touch) =>
         MaxOffset > 0 && Math.Abs(GetScrollAxis(touch.Position - touch.Start)) > DragStart * TotalScale;

@@ -75,30 +75,33 @@ public sealed class Stage
 
     /// <summary>Handles an event of the mouse or of a finger.</summary>
     /// <param name="id">0 for the mouse, from 1 for fingers</param>
-    /// <param name="point">position in pixels of the window</param>
-    public void HandlePointer(int id, TouchPhase phase, Vector2 point)
+    /// <param name="pixels">position in the window</param>
+    public void HandlePointer(int id, TouchPhase phase, Vector2 pixels)
     {
-        point /= PixelsPerUnit;
+        var point = pixels / PixelsPerUnit;
         if (id == 0) Mouse = point;
-        if (phase == TouchPhase.Down)
-        {
-            if (touchedNodes.ContainsKey(id)) HandlePointer(id, TouchPhase.Cancel, point * PixelsPerUnit);
-            var hit = Root.HitTest(point);
-            // The second half of a double click must not hit a node that has just appeared. It may be a "Buy" button.
-            bool isDoubleClick = clickAge < DoubleClickTime && Vector2.Distance(point, clickPosition) < ClickDistance;
-            if (hit != null && isDoubleClick && !clickedNodes.Contains(hit)) return;
-            if (Focus != null && hit != Focus.Node) SetFocus(null);
-            Pressed?.Invoke(hit);
-            if (hit == null) return;
-            touchedNodes[id] = (hit, point);
-            Send(hit, new(id, phase, point, point));
-            return;
-        }
-        if (!touchedNodes.TryGetValue(id, out var target))
-        {
-            hasMouse |= id == 0;                            // only a mouse moves without having been pressed
-            return;
-        }
+        if (phase == TouchPhase.Down) Press(id, point);
+        else if (touchedNodes.TryGetValue(id, out var target)) MoveOrLift(id, phase, point, target);
+        else if (id == 0) hasMouse = true;                  // only a mouse moves without having been pressed
+    }
+
+    void Press(int id, Vector2 point)
+    {
+        // The system may not have reported that the finger was lifted before.
+        if (touchedNodes.TryGetValue(id, out var oldTarget)) MoveOrLift(id, TouchPhase.Cancel, point, oldTarget);
+        var hit = Root.HitTest(point);
+        // The second half of a double click must not hit a node that has just appeared. It may be a "Buy" button.
+        bool isDoubleClick = clickAge < DoubleClickTime && Vector2.Distance(point, clickPosition) < ClickDistance;
+        if (hit != null && isDoubleClick && !clickedNodes.Contains(hit)) return;
+        if (Focus != null && hit != Focus.Node) SetFocus(null);
+        Pressed?.Invoke(hit);
+        if (hit == null) return;
+        touchedNodes[id] = (hit, point);
+        Send(hit, new(id, TouchPhase.Down, point, point));
+    }
+
+    void MoveOrLift(int id, TouchPhase phase, Vector2 point, (Node Node, Vector2 Start) target)
+    {
         var touch = new Touch(id, phase, point, target.Start);
         if (target.Node.IsDestroyed)
         {
@@ -159,11 +162,9 @@ public sealed class Stage
     /// <summary>Scrolls the list under the mouse.</summary>
     public void HandleWheel(float steps)
     {
-        for (var n = Root.HitTest(Mouse); n != null; n = n.Parent) if (n is ScrollList list)
-        {
-            list.ScrollByWheel(steps);
-            return;
-        }
+        var node = Root.HitTest(Mouse);
+        while (node is not (null or ScrollList)) node = node.Parent;
+        (node as ScrollList)?.ScrollByWheel(steps);
     }
 
     /// <summary>Releases all fingers, because the window has lost the focus.</summary>

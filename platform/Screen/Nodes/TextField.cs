@@ -72,11 +72,14 @@ public sealed class TextField : IFocus
     /// <summary>Raised when the player presses Esc, which ends typing.</summary>
     public event Action? Cancelled;
 
+    bool HasFocus => caret.Visible;
+
     public void Set(string text)
     {
         Text = "";
         cursor = 0;
-        isTyped &= caret.Visible;
+        // A text that the game sets isn't the player's, except while they are typing.
+        isTyped &= HasFocus;
         Insert(text);
         UpdateWidgets();
     }
@@ -163,7 +166,7 @@ public sealed class TextField : IFocus
         int end = shownText.Length;
         while (end > cursor && MeasureWidth(firstVisibleIndex, end) > maxWidth)
             end -= char.IsLowSurrogate(shownText[end - 1]) ? 2 : 1;
-        bool isEmpty = shownText.Length == 0 && !caret.Visible;
+        bool isEmpty = shownText.Length == 0 && !HasFocus;
         (widget.Text, widget.Style) = isEmpty ? (hint, hintStyle)
             : (RichText.Escape(shownText[firstVisibleIndex..end]), style);
         selection.Visible = isAllSelected && shownText.Length > 0;

@@ -23,7 +23,7 @@ public class Widget : Node
     Look look = Looks.Look.None;
     Picture? picture;
     ArtworkPart? piece;
-    (Look Look, int Width, int Height, int Edition, LookDetail Detail, bool Flat) pictureKey;
+    (Look Look, int Width, int Height, int Version, LookDetail Detail, bool IsSinglePicture) pictureKey;
 
     /// <summary>The drawing that the widget shows, see <see cref="Looks.Look"/>.</summary>
     public string Look
@@ -110,6 +110,7 @@ public class Widget : Node
         bool inside = touch.Phase != TouchPhase.Cancel && Contains(touch.Position), wasPressed = IsPressed;
         IsPressed = touch.Phase is TouchPhase.Down or TouchPhase.Move && inside;
         Touched?.Invoke(touch);
+        // Without a last movement, IsPressed can be out of date. Only round widgets rely on it.
         if (touch.Phase == TouchPhase.Up && inside && IsActive && (wasPressed || !IsRound)) Click();
     }
 
@@ -209,7 +210,7 @@ public class Widget : Node
     Box GetTextArea(Vector2 size)
     {
         if (Padding is { } p) return new Box(0, 0, size.X, size.Y).Shrink(p.X, p.Y, p.Z, p.W);
-        float lift = IsHeldDown && look.PressedLook != "" ? 3 : look.TextLift;
+        float lift = IsHeldDown && look.PressedLook != "" ? Looks.Look.PressedTextLift : look.TextLift;
         return new(look.TextMargin, -lift, size.X - look.TextMargin * 2, size.Y);
     }
 
@@ -283,6 +284,7 @@ public class Widget : Node
         piece = null;
         picture = null;
         if (width < 1 || height < 1) return;
+        // Small pieces are cheaper as one picture than as nine quads.
         if (shownLook.Kind == LookKind.Piece && !isSinglePicture && width * height >= 4096
             && painter.LookCache.FindPart(shownLook.Value) is { Slice: not null } ninePatch)
             piece = ninePatch;

@@ -37,14 +37,19 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
     public Photos Photos { get; } = new();
 
     /// <summary>Reads a file of the art folder as one picture. The name has no extension.</summary>
-    public Artwork ReadPicture(string name) => artworks.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
+    public Artwork ReadPicture(string name) =>
+        artworks.GetOrAdd(name, n => new(() => Read(n, isOnePicture: true, forOpponents: false))).Value;
 
     /// <summary>
     /// Reads a file with each top-level group as a separate part.
     /// <paramref name="forOpponents"/> selects the colours of the opponents.
     /// </summary>
-    public Artwork ReadParts(string name, bool forOpponents = false) =>
-        artworks.GetOrAdd((forOpponents ? "!" : "/") + name, _ => new(() => Read(name, false, forOpponents))).Value;
+    public Artwork ReadParts(string name, bool forOpponents = false)
+    {
+        // The first character keeps the keys of parts, of opponents' parts and of pictures apart.
+        string key = (forOpponents ? "!" : "/") + name;
+        return artworks.GetOrAdd(key, _ => new(() => Read(name, isOnePicture: false, forOpponents))).Value;
+    }
 
     /// <summary>Parses every drawing that isn't stored yet, so that the first start is as fast as later ones.</summary>
     public void PrepareAll()
@@ -58,9 +63,12 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
             // Toys are also shown as icons. The garden's light has parts, but none of them moves.
             bool isShownWhole = !hasParts || name.StartsWith("items/", StringComparison.Ordinal);
             bool isDivided = hasParts || name == "battle/light";
-            if (isShownWhole && !store.Has(ArtStore.GetKey(text, true))) Read(name, true, false);
-            if (isDivided && !store.Has(ArtStore.GetKey(text, false))) Read(name, false, false);
-            if (hasParts && opponentColours.Keys.Any(text.Contains)) Read(name, false, true);
+            if (isShownWhole && !store.Has(ArtStore.GetKey(text, isOnePicture: true)))
+                Read(name, isOnePicture: true, forOpponents: false);
+            if (isDivided && !store.Has(ArtStore.GetKey(text, isOnePicture: false)))
+                Read(name, isOnePicture: false, forOpponents: false);
+            if (hasParts && opponentColours.Keys.Any(text.Contains))
+                Read(name, isOnePicture: false, forOpponents: true);
         });
     }
 

@@ -10,6 +10,10 @@ namespace Velmora.Screen.Pictures;
 /// </summary>
 sealed class ArtStore(string? folder)
 {
+    /// <summary>The flags of a part, as they are stored, and which of its optional fields follow.</summary>
+    [Flags]
+    enum PartFlags : byte { Hidden = 1, Flat = 2, Rect = 4, Slice = 8, Pivot = 16 }
+
     const int Version = 1;
 
     static readonly string shippedFolder = Path.Combine(AppContext.BaseDirectory, "drawings");
@@ -46,11 +50,13 @@ sealed class ArtStore(string? folder)
             for (int i = 0; i < parts.Length; i++)
             {
                 var id = r.ReadString();
-                int flags = r.ReadByte();
+                var flags = (PartFlags)r.ReadByte();
                 var bounds = new Box(ReadPoint(), ReadPoint());
-                Box? rect = (flags & 4) != 0 ? new(ReadPoint(), ReadPoint()) : null;
-                Vector4? slice = (flags & 8) != 0 ? new(ReadPoint(), r.ReadSingle(), r.ReadSingle()) : null;
-                Vector2? pivot = (flags & 16) != 0 ? ReadPoint() : null;
+                Box? rect = flags.HasFlag(PartFlags.Rect) ? new(ReadPoint(), ReadPoint()) : null;
+                Vector4? slice = flags.HasFlag(PartFlags.Slice)
+                    ? new(ReadPoint(), r.ReadSingle(), r.ReadSingle())
+                    : null;
+                Vector2? pivot = flags.HasFlag(PartFlags.Pivot) ? ReadPoint() : null;
                 using var data = SKData.CreateCopy(r.ReadBytes(r.ReadInt32()));
                 if (SKPicture.Deserialize(data) is not { } picture) return null;
                 parts[i] = new()
@@ -58,8 +64,8 @@ sealed class ArtStore(string? folder)
                     Id = id,
                     Picture = picture,
                     Bounds = bounds,
-                    IsHidden = (flags & 1) != 0,
-                    IsFlat = (flags & 2) != 0,
+                    IsHidden = flags.HasFlag(PartFlags.Hidden),
+                    IsFlat = flags.HasFlag(PartFlags.Flat),
                     Rect = rect,
                     Slice = slice,
                     Pivot = pivot
@@ -84,11 +90,11 @@ sealed class ArtStore(string? folder)
             foreach (var p in artwork.Parts)
             {
                 w.Write(p.Id);
-                int flags = (p.IsHidden ? 1 : 0)
-                    | (p.IsFlat ? 2 : 0)
-                    | (p.Rect != null ? 4 : 0)
-                    | (p.Slice != null ? 8 : 0)
-                    | (p.Pivot != null ? 16 : 0);
+                var flags = (p.IsHidden ? PartFlags.Hidden : 0)
+                    | (p.IsFlat ? PartFlags.Flat : 0)
+                    | (p.Rect != null ? PartFlags.Rect : 0)
+                    | (p.Slice != null ? PartFlags.Slice : 0)
+                    | (p.Pivot != null ? PartFlags.Pivot : 0);
                 w.Write((byte)flags);
                 WritePoint(p.Bounds.Position);
                 WritePoint(p.Bounds.Size);

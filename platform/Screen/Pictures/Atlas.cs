@@ -98,11 +98,12 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     internal void PlaceFinished(double seconds)
     {
         long start = Stopwatch.GetTimestamp();
-        while (preparedPictures.TryPeek(out var next) && next.PaintJob is not { IsPainted: false }
-            && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds)
+        while (preparedPictures.TryPeek(out var next) && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds)
         {
-            if (next.PaintJob != null)
+            // Without a job, the picture was needed earlier, and already has its place.
+            if (next.PaintJob is { } job)
             {
+                if (!job.IsPainted) break;
                 Place(next);
                 PaintPixels(next);
             }

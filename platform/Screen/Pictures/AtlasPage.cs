@@ -17,6 +17,8 @@ sealed class AtlasPage(GraphicsDevice device, int width, int height)
     int usedHeight;
 
     public Texture2D Texture { get; } = TextureMemory.CreateTexture(device, width, height);
+
+    /// <summary>Width and height, twice, to divide the four edges of an area by it.</summary>
     public Vector4 Size { get; } = new(width, height, width, height);
 
     public void Clear()

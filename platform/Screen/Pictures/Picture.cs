@@ -22,6 +22,7 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box drawnArea)
     /// </summary>
     public Box DrawnArea => drawnArea;
 
+    /// <summary>The page. If the picture has no place yet, reading this gives it one.</summary>
     public Texture2D Texture
     {
         get
@@ -31,7 +32,9 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box drawnArea)
         }
     }
 
-    /// <summary>Left, top, right, bottom on the page, from 0 to 1.</summary>
+    /// <summary>
+    /// Left, top, right, bottom on the page, from 0 to 1. If the picture has no place yet, reading this gives it one.
+    /// </summary>
     public Vector4 Uv
     {
         get
@@ -71,6 +74,7 @@ sealed class PaintJob : IThreadPoolWorkItem
     readonly CountdownEvent openBands;
     int startedBands;
 
+    /// <summary>Begins to paint on other threads.</summary>
     public PaintJob(SKPicture drawing, int width, int height)
     {
         this.drawing = drawing;

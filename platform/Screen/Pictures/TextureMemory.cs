@@ -11,6 +11,7 @@ namespace Velmora.Screen.Pictures;
 /// </summary>
 static unsafe class TextureMemory
 {
+    // GL_TEXTURE_2D, GL_TEXTURE_BINDING_2D, GL_RGBA, GL_BGRA, GL_UNSIGNED_BYTE
     const uint TextureTarget = 0xDE1, BoundTexture = 0x8069, Rgba = 0x1908, Bgra = 0x80E1, Bytes = 0x1401;
 
     static readonly delegate* unmanaged<uint, int*, void> getInteger =

@@ -13,7 +13,7 @@ readonly struct Curve(float[] frames, float[] values, Ease[] eases)
 {
     public float Interpolate(float frame, float defaultValue)
     {
-        if (frames == null) return defaultValue;
+        if (frames == null) return defaultValue;            // default(Curve): the property has no keys
         int next = 0;
         while (next < frames.Length && frames[next] <= frame) next++;
         if (next == 0) return values[0];
@@ -22,7 +22,7 @@ readonly struct Curve(float[] frames, float[] values, Ease[] eases)
         return values[next - 1] + (values[next] - values[next - 1]) * eases[next].Apply(t);
     }
 
-    /// <summary>Returns the value of the last key, without interpolation.</summary>
+    /// <summary>Returns the value of the last key up to this frame, without interpolation.</summary>
     public float GetLastKey(float frame)
     {
         if (frames == null) return 0;
@@ -32,9 +32,12 @@ readonly struct Curve(float[] frames, float[] values, Ease[] eases)
     }
 }
 
+/// <summary>The curves of a part, one for each property.</summary>
 sealed class Track
 {
-    public readonly Curve[] Curves = new Curve[7];
+    readonly Curve[] curves = new Curve[Enum.GetValues<AnimatedProperty>().Length];
+
+    public ref Curve this[AnimatedProperty property] => ref curves[(int)property];
 }
 
 /// <summary>An animation of a puppet: the movements of its parts.</summary>
@@ -75,7 +78,7 @@ public sealed class AnimationClip
                         if (key.TryGetProperty("v", out var face)) clip.faces.Add((GetFrame(key), face.GetString()!));
                 var curves = new Track();
                 foreach (var property in Enum.GetValues<AnimatedProperty>())
-                    curves.Curves[(int)property] = Read(track.Value, property);
+                    curves[property] = Read(track.Value, property);
                 clip.Tracks[track.Name] = curves;
             }
         }

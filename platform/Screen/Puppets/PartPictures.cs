@@ -14,6 +14,8 @@ public sealed class PartPictures(Atlas atlas)
     /// </summary>
     const float MaxAtlasScale = .6f;
 
+    const float StepFactor = 1.25f;         // from one size of a picture to the next
+
     readonly Dictionary<(Puppet, int), Picture?[]> picturesByPuppet = [];
 
     /// <summary>
@@ -33,7 +35,7 @@ public sealed class PartPictures(Atlas atlas)
     internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)
     {
         var box = placed.Part.Bounds;
-        float density = MathF.Pow(1.25f, GetSizeStep(pixels));
+        float density = MathF.Pow(StepFactor, GetSizeStep(pixels));
         var picture = placed.Part.Picture;
         int width = (int)MathF.Ceiling(box.Width * density), height = (int)MathF.Ceiling(box.Height * density);
         return pictures[placed.Index] = atlas.Draw(width, height, canvas =>
@@ -57,7 +59,8 @@ public sealed class PartPictures(Atlas atlas)
     {
         pixels *= Zoom;
         float enlargement = pixels switch { < .5f => 2, < 1 => 1.5f, _ => 1.1f };
-        return (int)MathF.Ceiling(MathF.Log(pixels * enlargement, 1.25f) - .01f);
+        const float tolerance = .01f;       // for rounding
+        return (int)MathF.Ceiling(MathF.Log(pixels * enlargement, StepFactor) - tolerance);
     }
 
     internal void Clear() => picturesByPuppet.Clear();

@@ -27,13 +27,16 @@ public sealed class Pose
         public int Part = -1, Parent = -1;               // −1: no drawing of its own; attached to the ground
         public Vector2 Pivot;
         public float DefaultAlpha = 1;
-        public bool IsFlat;                       // lies on the ground, and looks shorter because the camera looks down
-        public bool IsFace, IsShadow, HasPart;
+        public bool IsFlat;                              // lies on the ground, see GroundHeight
+        public bool IsFace, IsShadow;
         public bool IsTip, LeadsToTip;            // head, ear or hat; or a joint to which one of them is attached
         public Track? Track;
     }
 
     const float MinAlpha = .003f;
+
+    /// <summary>Height of parts that lie on the ground: they look shorter, because the camera looks down.</summary>
+    const float GroundHeight = .707f;
 
     readonly Puppet puppet;
     readonly AnimationClip? clip;
@@ -55,7 +58,6 @@ public sealed class Pose
             joint.Part = i;
             joint.IsFace = isFace;
             joint.IsShadow = part.Id == "shadow";
-            joint.HasPart = true;
             joint.IsTip = joint.LeadsToTip = part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back";
         }
         transforms = new Matrix3x2[joints.Count];
@@ -96,16 +98,17 @@ public sealed class Pose
         {
             var j = joints[i];
             float order = PlaceJoint(i, frame), alpha = alphas[i];
-            if (!j.HasPart || alpha <= MinAlpha || j.IsFace && j.Id != face || j.IsShadow && !shadow) continue;
+            if (j.Part < 0 || alpha <= MinAlpha || j.IsFace && j.Id != face || j.IsShadow && !shadow) continue;
             var part = new PlacedPart
             {
                 Part = puppet.Parts[j.Part],
                 Index = j.Part,
                 Transform = transforms[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
                 Alpha = alpha,
-                Order = j.IsShadow ? -1e6f : j.Part * 10 + order
+                Order = j.IsShadow ? -1e6f : j.Part + order
             };
-            int index = count++;
+            int index = count;
+            count++;
             for (; index > 0 && placedParts[index - 1].Order > part.Order; index--)
                 placedParts[index] = placedParts[index - 1];
             placedParts[index] = part;
@@ -122,18 +125,19 @@ public sealed class Pose
         Matrix3x2 transform;
         if (j.Track is { } track)
         {
-            var c = track.Curves;
-            float x = c[0].Interpolate(frame, 0), y = c[1].Interpolate(frame, 0);
-            float rotation = c[2].Interpolate(frame, 0);
-            float scaleX = c[3].Interpolate(frame, 1), scaleY = c[4].Interpolate(frame, 1);
-            alpha = c[5].Interpolate(frame, alpha);
-            order = c[6].GetLastKey(frame) * 10;
+            float x = track[AnimatedProperty.X].Interpolate(frame, 0);
+            float y = track[AnimatedProperty.Y].Interpolate(frame, 0);
+            float rotation = track[AnimatedProperty.Rotation].Interpolate(frame, 0);
+            float scaleX = track[AnimatedProperty.ScaleX].Interpolate(frame, 1);
+            float scaleY = track[AnimatedProperty.ScaleY].Interpolate(frame, 1);
+            alpha = track[AnimatedProperty.Alpha].Interpolate(frame, alpha);
+            order = track[AnimatedProperty.Order].GetLastKey(frame);
             transform = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(scaleX, scaleY);
             if (rotation != 0) transform *= Matrix3x2.CreateRotation(rotation * MathF.PI / 180);
-            if (j.IsFlat) transform *= Matrix3x2.CreateScale(1, .707f);
+            if (j.IsFlat) transform *= Matrix3x2.CreateScale(1, GroundHeight);
             transform *= Matrix3x2.CreateTranslation(j.Pivot.X + x, j.Pivot.Y + y);
         }
-        else transform = j.IsFlat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
+        else transform = j.IsFlat ? Matrix3x2.CreateScale(1, GroundHeight, j.Pivot) : Matrix3x2.Identity;
         if (j.Parent >= 0)
         {
             transform *= transforms[j.Parent];

@@ -6,9 +6,9 @@ namespace Velmora.Screen.Puppets;
 public enum EffectLayer { All, Below, Above }
 
 /// <summary>
-/// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a clip by
-/// name, <see cref="Update"/> advances it, and
-/// <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws the current frame at a position.
+/// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a clip by name,
+/// <see cref="Update"/> advances it, and <see cref="Draw(Painter, Vector2, float, float, EffectLayer, float)"/> draws
+/// the current frame at a position.
 /// <code>
 /// var cat = new SpriteClipPlayer(app.PuppetFiles.Get("puppets/dianmao"));
 /// cat.Play("walk");
@@ -144,7 +144,8 @@ public sealed class SpriteClipPlayer
         foreach (ref readonly var part in pose.PlaceParts(frame, HasShadow, face))
         {
             var box = part.Part.Bounds;
-            if (box.IsEmpty || layer != EffectLayer.All && layer == EffectLayer.Above != part.Part.IsAbove) continue;
+            bool isOtherLayer = layer != EffectLayer.All && (layer == EffectLayer.Above) != part.Part.IsAbove;
+            if (box.IsEmpty || isOtherLayer) continue;
             // With "trace on", a script lists the pictures that should have been prepared in advance.
             if (pictures[part.Index] == null && Trace.IsOn) Trace.WriteLine($"paints {puppet.Name} {part.Part.Id}");
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);

@@ -66,8 +66,13 @@ public abstract class Scene
         for (int i = 0; i < components.Count && IsLoaded; i++)
         {
             var c = components[i];
-            if (c.IsDestroyed || c.Node.Scene != this) components.RemoveAt(i--);
-            else c.Update(time);
+            if (!c.IsDestroyed && c.Node.Scene == this)
+            {
+                c.Update(time);
+                continue;
+            }
+            components.RemoveAt(i);
+            i--;
         }
     }
 

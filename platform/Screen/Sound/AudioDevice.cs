@@ -9,6 +9,8 @@ namespace Velmora.Screen.Sound;
 public sealed unsafe partial class AudioDevice : IDisposable
 {
     const string Library = "openal";
+
+    // These have the library's names without its prefix: AL_GAIN, ALC_CONNECTED and so on.
     const int Connected = 0x313, Frequency = 0x1007, Channels = 0x1990, Type = 0x1991;
     const int Stereo = 0x1501, Float = 0x1406, Limiter = 0x199A, Mono16 = 0x1101, Stereo16 = 0x1103;
     const int Pitch = 0x1003, Position = 0x1004, Looping = 0x1007, Buffer = 0x1009, Gain = 0x100A, Second = 0x1024;

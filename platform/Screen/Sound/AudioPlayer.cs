@@ -14,14 +14,15 @@ sealed record LoadedSound(float Seconds, AudioDevice? Device = null, uint SoundI
 public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevice?>? openDevice = null) : IDisposable
 {
     const int MaxEqualSounds = 3;           // maximum number of equal sounds at a time
-    const double MinRepeatSeconds = .05;        // minimum seconds between the starts of two equal sounds
+    const double MinRepeatSeconds = .05;    // minimum seconds between the starts of two equal sounds
 
     /// <summary>Seconds between two searches for an audio device.</summary>
     const double SearchInterval = 1;
 
     readonly Dictionary<string, Task<LoadedSound?>> loadedSounds = [];
     readonly Dictionary<string, double> startTimes = [];
-    readonly List<AudioSource> playingSources = [], idleSources = [];
+    readonly List<AudioSource> playingSources = [];
+    readonly Stack<AudioSource> idleSources = new();
     AudioDevice? currentDevice;
     Task<AudioDevice?>? deviceSearch;
     double time, nextSearch;
@@ -67,8 +68,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
         int equalSounds = 0;
         foreach (var s in playingSources) if (s.SoundName == name) equalSounds++;
         if (equalSounds >= MaxEqualSounds) return null;
-        var source = idleSources.Count > 0 ? idleSources[^1] : new AudioSource(this) { IsPooled = true };
-        if (idleSources.Count > 0) idleSources.RemoveAt(idleSources.Count - 1);
+        if (!idleSources.TryPop(out var source)) source = new(this) { IsPooled = true };
         source.SoundName = name;
         source.Volume = volume;
         source.WorldPosition = position;
@@ -92,7 +92,10 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
     {
         foreach (var folder in (string[])[Path.Combine(data, "sounds"), data])
             foreach (var extension in (string[])[".ogg", ".wav"])
-                if (Path.Combine(folder, name) + extension is var file && File.Exists(file)) return file;
+            {
+                string file = Path.Combine(folder, name) + extension;
+                if (File.Exists(file)) return file;
+            }
         return null;
     }
 
@@ -155,7 +158,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
             source.Update(seconds);
             if (source.IsPlaying) continue;
             playingSources.RemoveAt(i);
-            if (source.IsPooled) idleSources.Add(source);
+            if (source.IsPooled) idleSources.Push(source);
         }
     }
 
@@ -170,7 +173,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
             if (deviceSearch.Result is { } newDevice) SwitchDevice(newDevice);
             else if (currentDevice == null && !hasReported)
                 Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
-            hasReported = true;
+            hasReported = true;                         // only the first search reports that there is no device
             deviceSearch = null;
         }
         if (deviceSearch != null || time < nextSearch || currentDevice is { IsCurrentDevice: true }) return;
@@ -190,7 +193,7 @@ public sealed class AudioPlayer(string data, bool silent = false, Func<AudioDevi
 
     public void Dispose()
     {
-        silent = true;
+        silent = true;                                  // from now on, no sounds and no search for a device
         foreach (var source in playingSources) source.Stop();
         currentDevice?.Dispose();
         deviceSearch?.ContinueWith(static search => search.Result?.Dispose());

@@ -11,7 +11,7 @@ public readonly record struct VoiceSettings(
 public sealed class AudioSource(AudioPlayer player)
 {
     uint voice;
-    Task<LoadedSound?>? file;
+    Task<LoadedSound?>? pendingSound;
     LoadedSound? sound;
     float position, fade = 1, fadeSpeed;
 
@@ -49,14 +49,14 @@ public sealed class AudioSource(AudioPlayer player)
         Stop();
         if (SoundName == "") return;
         if (AudioPlayer.IsSpeech(SoundName)) Kind = SoundKind.Speech;
-        file = player.GetSound(SoundName);
+        pendingSound = player.GetSound(SoundName);
         IsPlaying = true;
         position = 0;
         fade = 1;
         fadeSpeed = 0;
         sound = null;
         player.RegisterStart(this);
-        if (file.IsCompleted) StartVoice();
+        if (pendingSound.IsCompleted) StartVoice();
     }
 
     public void Stop()
@@ -71,7 +71,7 @@ public sealed class AudioSource(AudioPlayer player)
     internal void SwitchDevice()
     {
         voice = 0;
-        file = player.GetSound(SoundName);
+        pendingSound = player.GetSound(SoundName);
     }
 
     /// <summary>Fades out over this time, then stops.</summary>
@@ -80,8 +80,8 @@ public sealed class AudioSource(AudioPlayer player)
     // Called when the file has been read, which happens on another thread: at once, or in a later rendered frame.
     void StartVoice()
     {
-        sound = file!.Result;
-        file = null;
+        sound = pendingSound!.Result;
+        pendingSound = null;
         if (sound == null)
         {
             IsPlaying = false;
@@ -113,7 +113,7 @@ public sealed class AudioSource(AudioPlayer player)
         fade -= fadeSpeed * seconds;
         if (sound != null) position += seconds * MathF.Pow(2, Pitch);
         if (fade <= 0 || position >= sound?.Seconds && !Loops) Stop();
-        else if (file is { IsCompleted: true }) StartVoice();
+        else if (pendingSound is { IsCompleted: true }) StartVoice();
         else if (sound != null) UpdateVoice();
     }
 }

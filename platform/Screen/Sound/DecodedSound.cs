@@ -27,9 +27,13 @@ public sealed class DecodedSound
         using var stream = File.OpenRead(file);
         var page = new byte[Math.Min(MaxPageLength, stream.Length)];
         stream.ReadExactly(page);
-        int rate = page.Length < PageHeaderLength
-            ? 0
-            : BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(PageHeaderLength + page[PageHeaderLength - 1] + 12));
+        int rate = 0;
+        if (page.Length >= PageHeaderLength)
+        {
+            // The header's last byte is the length of the table that follows. Behind it, the content begins.
+            int contentStart = PageHeaderLength + page[PageHeaderLength - 1];
+            rate = BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(contentStart + 12));
+        }
         stream.Seek(-page.Length, SeekOrigin.End);
         stream.ReadExactly(page);
         int lastPage = page.AsSpan().LastIndexOf("OggS"u8);
@@ -71,7 +75,7 @@ public sealed class DecodedSound
             {
                 channels = BinaryPrimitives.ReadInt16LittleEndian(bytes.AsSpan(position + 2));
                 rate = BinaryPrimitives.ReadInt32LittleEndian(bytes.AsSpan(position + 4));
-                if (bytes[position] != 1 || bytes[position + 14] != 16) break;
+                if (bytes[position] != 1 || bytes[position + 14] != 16) break;          // not PCM, or not 16 bits
             }
             if (kind.SequenceEqual("data"u8) && rate > 0)
                 return new() { Rate = rate, Channels = channels, Samples = bytes[position..(position + size)] };

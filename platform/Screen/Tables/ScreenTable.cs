@@ -81,7 +81,7 @@ public sealed class ScreenTable
     JsonObject Read(string file)
     {
         readFiles.Remove(file);
-        readFiles.Insert(0, file);
+        readFiles.Insert(0, file);                      // GetLocation searches the latest file first
         try { return JsonNode.Parse(File.ReadAllBytes(GetPath(file)), null, withComments)!.AsObject(); }
         catch (JsonException e)
         {
@@ -109,60 +109,67 @@ public sealed class ScreenTable
         foreach (var (id, part) in additions) parts[id] = part!.DeepClone();
     }
 
+    /// <summary>Inserts the parts that a widget and its children use, and the sample rows of lists.</summary>
     JsonObject Expand(JsonObject node, bool samples, bool withBackground)
     {
-        if ((string?)node["use"] is { } use)
-        {
-            JsonObject part;
-            if (use.StartsWith("screen:"))
-            {
-                if (!withBackground) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
-                var background = Read(use[7..]);
-                AddParts(background);
-                part = CreateRoot(background);
-            }
-            else part = (JsonObject)(parts[use] ?? throw ErrorAt(use, $"no part \"{use}\"")).DeepClone();
-            if (node["at"] != null && part["at"] is JsonArray box)
-                part["design"] ??= new JsonArray((float)box[2]!, (float)box[3]!);
-            foreach (var (key, value) in node)
-                if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
-            if (node["kids"] is JsonArray addedKids)
-            {
-                if (part["kids"] is not JsonArray children)
-                {
-                    children = [];
-                    part["kids"] = children;
-                }
-                foreach (var child in addedKids) children.Add(child!.DeepClone());
-            }
-            part = Expand(part, samples, withBackground);
-            Apply(part, node["set"], use);
-            return part;
-        }
+        if ((string?)node["use"] is { } use) return InsertPart(node, use, samples, withBackground);
         if (node["kids"] is JsonArray kids)
             for (int i = 0; i < kids.Count; i++)
                 kids[i] = Expand((JsonObject)kids[i]!.DeepClone(), samples, withBackground);
         if (node["rows"] is JsonArray rows)
         {
             node["clip"] ??= true;
-            if (!samples) return node;
-            var step = node["step"]!.AsArray();
-            int columns = node["across"] is { } a ? (int)a : 1;
-            var rowNodes = new JsonArray();
-            for (int i = 0; i < rows.Count; i++)
-            {
-                var row = Expand(new() { ["use"] = (string)node["row"]! }, samples, withBackground);
-                var box = row["at"]!.AsArray();
-                float x = (float)box[0]! + i % columns * (float)step[0]!;
-                float y = (float)box[1]! + i / columns * (float)step[1]!;
-                row["at"] = new JsonArray(x, y, (float)box[2]!, (float)box[3]!);
-                row["to"] = "lt";
-                Apply(row, rows[i], (string)node["row"]!);
-                rowNodes.Add(row);
-            }
-            node["kids"] = rowNodes;
+            if (samples) AddSampleRows(node, rows, withBackground);
         }
         return node;
+    }
+
+    JsonObject InsertPart(JsonObject node, string use, bool samples, bool withBackground)
+    {
+        JsonObject part;
+        if (use.StartsWith("screen:"))
+        {
+            if (!withBackground) return new() { ["at"] = new JsonArray(0f, 0f, 0f, 0f) };
+            var background = Read(use[7..]);
+            AddParts(background);
+            part = CreateRoot(background);
+        }
+        else part = (JsonObject)(parts[use] ?? throw ErrorAt(use, $"no part \"{use}\"")).DeepClone();
+        if (node["at"] != null && part["at"] is JsonArray box)
+            part["design"] ??= new JsonArray((float)box[2]!, (float)box[3]!);
+        foreach (var (key, value) in node)
+            if (key is not ("use" or "set" or "kids")) part[key] = value?.DeepClone();
+        if (node["kids"] is JsonArray addedKids)
+        {
+            if (part["kids"] is not JsonArray children)
+            {
+                children = [];
+                part["kids"] = children;
+            }
+            foreach (var child in addedKids) children.Add(child!.DeepClone());
+        }
+        part = Expand(part, samples, withBackground);
+        Apply(part, node["set"], use);
+        return part;
+    }
+
+    void AddSampleRows(JsonObject list, JsonArray rows, bool withBackground)
+    {
+        var step = list["step"]!.AsArray();
+        int columns = list["across"] is { } a ? (int)a : 1;
+        var rowNodes = new JsonArray();
+        for (int i = 0; i < rows.Count; i++)
+        {
+            var row = Expand(new() { ["use"] = (string)list["row"]! }, samples: true, withBackground);
+            var box = row["at"]!.AsArray();
+            float x = (float)box[0]! + i % columns * (float)step[0]!;
+            float y = (float)box[1]! + i / columns * (float)step[1]!;
+            row["at"] = new JsonArray(x, y, (float)box[2]!, (float)box[3]!);
+            row["to"] = "lt";
+            Apply(row, rows[i], (string)list["row"]!);
+            rowNodes.Add(row);
+        }
+        list["kids"] = rowNodes;
     }
 
     void Apply(JsonObject root, JsonNode? changes, string partName)
@@ -177,8 +184,9 @@ public sealed class ScreenTable
     }
 
     /// <summary>
-    /// Changes the widget with this ID. A text changes the widget's text, or its look if the widget has no text. True
-    /// or false shows or hides the widget, and an object sets several fields. Returns whether there is such a widget.
+    /// Changes the widget with this ID. The ID * means the node itself. A text changes the widget's text, or its look
+    /// if the widget has no text. True or false shows or hides the widget, and an object sets several fields. Returns
+    /// whether there is such a widget.
     /// </summary>
     bool Set(JsonObject node, string id, JsonNode? change)
     {

@@ -11,7 +11,7 @@ namespace Velmora.Screen.Tables;
 /// Builds the widgets of a screen from its table in data/screens.
 /// <code>
 /// var hud = scene.Root.Add(app.Screens.Build("hud"));          // all widgets, found by their IDs
-/// var line = app.Screens.Part("hud", "noteLine");               // a part of the table, for rows and other copies
+/// var line = app.Screens.BuildPart("hud", "noteLine");          // a part of the table, for rows and other copies
 /// </code>
 /// </summary>
 public sealed class Screens(string folder, TextTable texts)
@@ -45,7 +45,8 @@ public sealed class Screens(string folder, TextTable texts)
     public void ApplyLook(Widget button, string look)
     {
         if (button.Look == look) return;
-        var style = CreateStyle(tables.Values.First(), [], look) with { Size = button.Style.Size };
+        var anyTable = tables.Values.First();                       // all tables have the styles of parts.json
+        var style = CreateStyle(anyTable, [], look) with { Size = button.Style.Size };
         button.Look = look;
         button.Style = style;
         button.DisabledStyle = CreateDisabledStyle(look, style.Size);
@@ -142,8 +143,8 @@ public sealed class Screens(string folder, TextTable texts)
         return widget;
     }
 
-    // The map has 86 x 22 cells of 2 world units, starting at -105, -17. On the screen,
-    // a cell is 8 wide. "seen" are sample positions of units that reveal the map around them.
+    // The map has 86 x 22 cells of 2 world units, starting at -105, -17. On the widget, they start at -108, -44.5, and
+    // a cell is 8 wide. "seen" are sample positions of units, which reveal 7 cells on each side.
     static CellMask CreateMask(JsonArray? positions)
     {
         var mask = new CellMask(86, 22, new(-108, -44.5f), new(8));
@@ -159,6 +160,7 @@ public sealed class Screens(string folder, TextTable texts)
     TextStyle CreateStyle(ScreenTable table, JsonObject json, string look)
     {
         var name = (string?)json["style"] ?? StyleNameOf(look);
+        // A style is a list: size, colour, outline, width of the outline, bold.
         var row = table.Styles[name] ?? table.Styles["body"]!;
         var size = texts.IsLatin && json["latin"] != null ? json["latin"] : json["size"];
         float height = GetNumber(size, GetNumber(row[0]));

@@ -57,6 +57,7 @@ public ref struct TableWriter
             lineBreaks = ReadToken())
         {
             bool isComment = reader.TokenType == JsonTokenType.Comment;
+            // A comment can stand between a value and the next one. The comma belongs behind the value.
             if (!isComment && commaPosition > 0) output.Insert(commaPosition, ',');
             bool beginsLine = isComment ? lineBreaks > 0 : hasLines || wasComment;
             if (beginsLine) NewLine(isAfterBlank: lineBreaks > 1 && output[^1] is not ('{' or '['), indent);

@@ -14,6 +14,8 @@ public sealed class TextBlock
     /// <summary>Number of steps, of 5% each, by which a text may shrink.</summary>
     const int MaxShrinkSteps = 5;
 
+    const float LineHeight = 1.24f;         // as a share of the font size
+
     readonly List<Letter> letters = [];
     readonly List<Line> lines = [];
     string text = "";
@@ -64,6 +66,7 @@ public sealed class TextBlock
     public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false,
         bool isBalanced = false)
     {
+        // The options aren't compared. To use others, change the box, too.
         if (text == this.text && style == this.style && box == this.box) return;
         this.text = text;
         this.style = style;
@@ -97,7 +100,7 @@ public sealed class TextBlock
             }
             bool isOneLine = lines.Count == 1;
             bool fits = (isOneLine || textHeight <= maxHeight && !isLabel) && textWidth <= box.X / scale + 1;
-            if (fits && (step > 0 || isOneLine || maxHeight >= style.Size * 2.48f))
+            if (fits && (step > 0 || isOneLine || maxHeight >= style.Size * 2 * LineHeight))
             {
                 if (isBalanced && !isOneLine) BalanceLines(box.X / scale);
                 else if (!isOneLine && SplitLineCount is > 0 and var splitLines)
@@ -109,6 +112,7 @@ public sealed class TextBlock
                 }
                 return;
             }
+            // A label that doesn't fit on one line may have several. Begin again at full size.
             if (step == MaxShrinkSteps && isLabel)
             {
                 step = -1;
@@ -215,7 +219,7 @@ public sealed class TextBlock
         }
         ReverseRightToLeft(from, to);
         if (to > from) x -= GetHangingWidth(to - 1);
-        lines.Add(new(from, to, x, style!.Size * 1.24f * (size > 0 ? size : 1)));
+        lines.Add(new(from, to, x, style!.Size * LineHeight * (size > 0 ? size : 1)));
     }
 
     /// <summary>Reverses Hebrew and Arabic words, and sequences of them, because they run from right to left.</summary>
@@ -266,11 +270,13 @@ public sealed class TextBlock
         var outline = style.Outline;
         float outlineWidth = outline == null ? 5 : style.OutlineWidth;
         bool hasOutline = outline != null;
+        // In dark text, coloured characters get an outline, too, so that light colours stay readable.
         if (!hasOutline && style.Colour.R < 90) foreach (var l in letters) hasOutline |= l.Colour != null;
-        // The outline fades faster. Otherwise it would show through translucent characters and make them brown.
-        for (int pass = hasOutline ? 0 : 1; pass < 2; pass++)
+        foreach (bool isOutline in (ReadOnlySpan<bool>)[true, false])           // outlines first, behind all characters
         {
-            float opacity = pass == 0 ? alpha * alpha : alpha;
+            if (isOutline && !hasOutline) continue;
+            // The outline fades faster. Otherwise it would show through translucent characters and make them brown.
+            float opacity = isOutline ? alpha * alpha : alpha;
             float y = isAtTop ? bounds.Y : bounds.Y + (bounds.Height - Size.Y * zoom * motion) / 2;
             foreach (var line in lines)
             {
@@ -285,17 +291,17 @@ public sealed class TextBlock
                 for (int i = line.Start; i < line.End; i++)
                 {
                     var l = letters[i];
-                    if (pass == 0 && outline == null && l.Colour == null) continue;
-                    var colour = pass == 1 ? l.Colour ?? style.Colour : outline ?? defaultOutline;
-                    bool isBold = pass == 1 && outline != null && l.Shape == 0 && Painter.IsThin(l.Rune);
-                    float outlineSize = pass == 1 ? 0 : outlineWidth * scale * l.Size * zoom;
+                    if (isOutline && outline == null && l.Colour == null) continue;
+                    var colour = isOutline ? outline ?? defaultOutline : l.Colour ?? style.Colour;
+                    float glyphOutline = 0;
+                    if (isOutline) glyphOutline = outlineWidth * scale * l.Size * zoom;
+                    else if (outline != null && l.Shape == 0 && Painter.IsThin(l.Rune)) glyphOutline = Glyphs.BoldText;
                     float size = style.Size * l.Size;
                     var position = new Vector2(x + l.X * unit, y + step / 2 + size * unit * .36f)
                         + l.Shift * (size * unit);
                     painter.DrawCharacter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, position,
-                        size * scale * zoom,
-                        isBold ? Glyphs.BoldText : outlineSize, motion, colour.Times(tint) * opacity);
-                    if (l.Link != null && pass == 1)
+                        size * scale * zoom, glyphOutline, motion, colour.Times(tint) * opacity);
+                    if (l.Link != null && !isOutline)
                         painter.Fill(new(x + l.X * unit, y + step * .88f, l.Width * unit, style.Size * unit * .06f),
                             colour.Times(tint) * alpha);
                 }

@@ -18,9 +18,9 @@ static class TextShaping
     /// <summary>
     /// Whether a character may join with its neighbours. Digits don't, and Thai needs no shaping.
     /// </summary>
-    public static bool IsJoined(int rune) => rune is >= 0x600 and < 0x1800
-        && rune is < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00
-            or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;
+    public static bool IsJoined(int rune) =>
+        rune is >= 0x600 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00        // Arabic to Sinhala
+            or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;                             // Tibetan, Myanmar, Khmer
 
     // U+200C and U+200D are invisible and control whether the characters next to them join.
     static bool ContinuesWord(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;

@@ -18,6 +18,7 @@ public static class FatalErrorMessage
 
     /// <summary>
     /// Whether the game was started from a console, or there is no desktop on which anybody could click a button.
+    /// Always false on Windows and macOS, where most players have none.
     /// </summary>
     public static bool HasConsole => OperatingSystem.IsLinux()
         && (!Console.IsInputRedirected

@@ -141,8 +141,12 @@ public sealed class GameWindow : Game
         GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
     Point RenderSize => fixedSize ?? WindowPixels;
 
-    // While the player resizes the window, the existing pictures are stretched. When the player has finished, all
-    // pictures are redrawn in the new size.
+    /// <summary>
+    /// While the player resizes the window, the existing pictures are stretched. They are redrawn in the new size after
+    /// this number of rendered frames.
+    /// </summary>
+    const int RedrawInterval = 12;
+
     void UpdateScale()
     {
         var size = RenderSize;
@@ -155,7 +159,7 @@ public sealed class GameWindow : Game
         if (drawnScale != 0)
         {
             framesSinceResize++;
-            if (framesSinceResize < 12) return;
+            if (framesSinceResize < RedrawInterval) return;
             ClearPictures();
         }
         drawnScale = app.Stage.PixelsPerUnit;

@@ -115,6 +115,7 @@ public sealed class ScriptPlayer
                 {
                     waitTime.Start();
                     float timeout = line.Arguments.Length > 1 ? ParseNumber(line.Arguments[1]) : DefaultTimeout;
+                    // Returns before time advances, so that later lines wait, too.
                     if (waitTime.Elapsed.TotalSeconds < timeout) return;
                     throw new TimeoutException("timed out");
                 }
@@ -163,6 +164,7 @@ public sealed class ScriptPlayer
             case "trace": Trace.Out = arguments[0] == "on" ? Console.Out : null; break;
             case "pictures": isDrawingOff = arguments[0] == "off"; break;
             case "speed":
+                // "velmora bench window" reads this line.
                 var totalCpuTime = Environment.CpuUsage.TotalTime;
                 Console.WriteLine($"{frameCount / clock.Elapsed.TotalSeconds:0} pictures a second, "
                     + $"{clock.Elapsed.TotalMilliseconds / frameCount:0.00} ms "

@@ -81,6 +81,7 @@ static unsafe class SdlInput
     /// Cyrillic and Greek keyboards, and digit keys on French keyboards. Returns null for all other keys.
     /// </summary>
     /// <param name="scancode">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
+    /// <param name="character">from 1 &lt;&lt; 30 on, the number of a key without a character</param>
     internal static Key? GetKeyByPosition(int scancode, int character) => scancode switch
     {
         >= 4 and <= 29 when character is > 127 and < 1 << 30 => Key.A + (scancode - 4),
@@ -93,6 +94,7 @@ static unsafe class SdlInput
     {
         // SDL's event types: 0x300 key down, 0x301 key up, 0x302 composed text, 0x303 typed text, 0x400 mouse motion,
         // 0x401 mouse button down, 0x402 mouse button up, 0x403 mouse wheel, 0x700 to 0x702 finger down, up and motion.
+        // The offsets are those of SDL's event structs.
         uint type = *(uint*)e;
         // On macOS, the game also gets the keys that the input method uses, such as Enter and Backspace.
         if (type == 0x300 && ComposedText != "") return 0;
