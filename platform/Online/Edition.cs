@@ -102,6 +102,7 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
                 string knownNames = string.Join(", ", settingNames);
                 throw new JsonException($"unknown setting {unknownName}. Known settings: {knownNames}", null, line, 0);
             }
+            // Throws if a setting has a wrong type, or an address is invalid.
             _ = JsonSerializer.Deserialize<Edition>(text, partialOptions)!.Servers;
             return settings;
         }

@@ -82,6 +82,7 @@ public sealed class CommandLineOptions
     public int GetNumber(string name, int defaultValue, int min = 0, int max = int.MaxValue, string description = "")
     {
         string? text = GetText(name);
+        // Replaces the description that GetText has added.
         options[^1] = ($"--{name} N", description.Length == 0 ? "" : $"{description} (default: {defaultValue})");
         if (text == null) return defaultValue;
         if (!int.TryParse(text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int value))
@@ -102,7 +103,7 @@ public sealed class CommandLineOptions
     public int GetRequiredNumber(string name, int min, int max, string description)
     {
         string? word = NextArgument();
-        options[^1] = (name, $"{description}, from {min} to {max}");
+        options[^1] = (name, $"{description}, from {min} to {max}");    // replaces what NextArgument has added
         if (isHelpWanted) return min;
         if (int.TryParse(word, CultureInfo.InvariantCulture, out int value) && value >= min && value <= max)
             return value;

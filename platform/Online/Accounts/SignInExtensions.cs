@@ -22,8 +22,7 @@ public static class SignInExtensions
         public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> credentials,
             string name = "") =>
             connection.SignInWithRetries(key,
-                signature => new SignInWithPlatform(platform, credentials, key.PublicKey, signature,
-                name));
+                signature => new SignInWithPlatform(platform, credentials, key.PublicKey, signature, name));
 
         async Task<SignedIn> SignInWithRetries(DeviceKey key, Func<byte[], IRequest<SignedIn>> createRequest)
         {

@@ -14,7 +14,7 @@ public sealed class ChatClient
         public readonly Conversation Conversation = conversation;
         public long LastReceived = lastReceived;    // last message that has arrived
         public long LastHandled = lastReceived;     // last message that OnMessage has handled
-        public long LastKnown = lastReceived;      // last message that exists, as far as the client knows
+        public long LastKnown = lastReceived;       // last message that exists, as far as the client knows
         public bool IsFetching;
     }
 
@@ -29,7 +29,7 @@ public sealed class ChatClient
         this.connection = connection;
         var loop = SynchronizationContext.Current ?? new SynchronizationContext();
         connection.Subscribe<MessageNotification>(notification => _ = HandleMessage(notification.Message));
-        connection.Reconnected += () => loop.Post(_ => _ = Resume(), null);
+        connection.Reconnected += () => loop.Post(state => _ = Resume(), null);
     }
 
     /// <summary>
@@ -161,18 +161,25 @@ public sealed class ChatClient
 
     async Task HandleMessage(ChatMessage message)
     {
-        if (deferralCount > 0) deferredMessages.Add(message);
-        if (deferralCount > 0 || !isOpen || OnMessage == null) return;
+        if (deferralCount > 0)
+        {
+            deferredMessages.Add(message);
+            return;
+        }
+        if (!isOpen || OnMessage == null) return;
         var inbox = GetOrAddInbox(message.Conversation, GetStartOfInbox(message));
         inbox.LastKnown = Math.Max(inbox.LastKnown, message.Number);
         if (inbox.IsFetching || message.Number <= inbox.LastReceived) return;
-        if (message.Number > inbox.LastReceived + 1 && !message.Conversation.IsTransient) await CatchUp(inbox);
-        else                                // busy rooms drop messages, so a gap is normal
+        // Busy rooms drop messages, so a gap is normal there.
+        bool isMissingMessages = !message.Conversation.IsTransient && message.Number > inbox.LastReceived + 1;
+        if (isMissingMessages)
         {
-            inbox.LastReceived = message.Number;
-            await OnMessage(message);
-            MarkSeen(message);
+            await CatchUp(inbox);
+            return;
         }
+        inbox.LastReceived = message.Number;
+        await OnMessage(message);
+        MarkSeen(message);
     }
 
     async Task CatchUp(Inbox inbox)
@@ -191,6 +198,7 @@ public sealed class ChatClient
                     if (message.From != connection.SignedIn?.User.Id) await handle(message);
                     MarkSeen(message);
                 }
+                // The server may no longer have these messages.
                 if (missedMessages.Length == 0) inbox.LastReceived = inbox.LastKnown;
             }
         }

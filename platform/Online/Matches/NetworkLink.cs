@@ -43,11 +43,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
-    int readTicks;                           // number of ticks that the session has read
-    int failedAttempts;                        // number of connections that the relay didn't accept
-    int sentEntries;                           // number of pending entries that have been sent
-    int welcomeTick = int.MaxValue;       // number of closed ticks when the relay let the client in; MaxValue: not yet
-    ulong challengeNumber;                       // number from the relay's address challenge
+    int readTicks;                  // number of ticks that the session has read
+    int failedAttempts;             // number of connections that the relay didn't accept
+    int sentEntries;                // number of pending entries that have been sent
+    int welcomeTick = int.MaxValue; // number of closed ticks when the relay let the client in; MaxValue: not yet
+    ulong challengeNumber;          // number from the relay's address challenge
     InputSendPacer pacer;
     bool isDisposed, isSeatReserved;
     bool isNewConnection;                   // packets of the previous connection may be lost, so entries must be resent
@@ -165,6 +165,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         Connect();
     }
 
+    bool IsWelcome => welcomeTick != int.MaxValue;
+
     public void Update(double seconds)
     {
         pacer.AddTime(seconds);
@@ -179,7 +181,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
                 if (packet.GetInt() < Log.Count) StartOver();
                 welcomeTick = packet.GetInt();
                 break;
-            case FromRelay.Ticks when welcomeTick != int.MaxValue:
+            case FromRelay.Ticks when IsWelcome:
                 HandleTicks(packet);
                 break;
             case FromRelay.HistoryRequest:
@@ -288,8 +290,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public void Flush()
     {
         if (relay is not { ConnectionState: ConnectionState.Connected }) return;
-        if (pacer.ShouldSend()) SendPending(relay);
-        if (welcomeTick == int.MaxValue) return;
+        if (pacer.TakeTurn()) SendProofOrInputs(relay);
+        if (!IsWelcome) return;
         if (readTicks < welcomeTick) return;      // these ticks show which commands have arrived
         if (isNewConnection)
         {
@@ -307,9 +309,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         }
     }
 
-    void SendPending(LiteNetPeer relay)
+    void SendProofOrInputs(LiteNetPeer relay)
     {
-        if (welcomeTick == int.MaxValue)
+        if (!IsWelcome)
             relay.Send(RelayPackets.BuildAddressProof(challengeNumber), DeliveryMethod.Unreliable);
         else SendInputs(relay);
         netManager.TriggerUpdate();
@@ -320,11 +322,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         packet.Reset();
         packet.Put((byte)ToRelay.Inputs);
         packet.Put(Log.Count);
-        int inputsLeft = RelayPackets.MaxInputsPerPacket;
-        foreach (var (tick, input) in inputs)
+        foreach (var (tick, input) in inputs.Take(RelayPackets.MaxInputsPerPacket))
         {
-            if (inputsLeft == 0) break;
-            inputsLeft--;
             packet.Put(tick);
             packet.Put((ulong)input);
             packet.Put((ulong)(input >> 64));

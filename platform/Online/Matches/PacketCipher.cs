@@ -39,6 +39,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
     /// The number of the last packet that was sent. The first number is random, so attackers can't guess it. A server
     /// that restarts and gets the same pass therefore uses other numbers. Repeated numbers would reveal the data.
     /// </summary>
+    /// <remarks>The shift leaves the highest bit free for <see cref="PassMark"/>, and room to count.</remarks>
     ulong lastSentNumber = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(NumberBytes)) >> 2;
 
     /// <summary>The highest number of a packet that has arrived.</summary>
@@ -108,7 +109,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         if (arrivedBits == 0) return true;
         if (number > highestNumber) return number - highestNumber <= MaxLostPackets;
         ulong age = highestNumber - number;
-        return age < RememberedNumbers && (arrivedBits >> (int)age & 1) == 0;
+        return age < RememberedNumbers && ((arrivedBits >> (int)age) & 1) == 0;
     }
 
     void MarkArrived(ulong number)
@@ -118,7 +119,9 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
             arrivedBits |= 1UL << (int)(highestNumber - number);
             return;
         }
-        arrivedBits = number - highestNumber < RememberedNumbers ? arrivedBits << (int)(number - highestNumber) | 1 : 1;
+        ulong newNumbers = number - highestNumber;
+        arrivedBits = newNumbers < RememberedNumbers ? arrivedBits << (int)newNumbers : 0;
+        arrivedBits |= 1;
         highestNumber = number;
     }
 }

@@ -31,6 +31,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
         }
     }
 
+    /// <summary>Sets a value, also if there is one. Collection initializers need this name.</summary>
     public void Add(string key, object value) => this[key] = value;
 
     public bool Has(string key) => values.ContainsKey(key);
@@ -60,6 +61,7 @@ public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 
     public Properties Copy() => [.. values];
 
+    /// <inheritdoc cref="Add(string, object)"/>
     public void Add(KeyValuePair<string, object> value) => this[value.Key] = value.Value;
 
     public bool ContentEquals(Properties other) =>

@@ -38,7 +38,7 @@ public sealed class Room
     public bool SetProperties(Properties changes) => client.SendProperties(this, null, changes);
 
     /// <summary>Shows the room in lists and searches, or hides it.</summary>
-    public bool SetVisible(bool visible) => client.Show(this, visible);
+    public bool SetVisible(bool visible) => client.SendVisibility(this, visible);
 }
 
 /// <summary>A player in a room.</summary>

@@ -40,7 +40,7 @@ public sealed partial class RoomClient
         earlyStates.Clear();
         requestCount++;
         queue!.Send(new JoinRoom(queue.Guest, requestCount, method, name, search, options, listedRoom),
-            room => Enter(room, wasListing: previousState == RoomClientState.InLobby), exception =>
+            room => EnterRoom(room, wasListing: previousState == RoomClientState.InLobby), exception =>
         {
             if (IsConnectionLost(exception))
             {
@@ -94,7 +94,7 @@ public sealed partial class RoomClient
         return true;
     }
 
-    internal bool Show(Room room, bool visible)
+    internal bool SendVisibility(Room room, bool visible)
     {
         if (State != RoomClientState.InRoom || room != CurrentRoom) return false;
         requestCount++;

@@ -60,7 +60,7 @@ public sealed partial class RoomClient
         if (changes.Length > 0) listener.OnRoomListUpdate(changes);
     }
 
-    void Enter(RoomState state, bool wasListing)
+    void EnterRoom(RoomState state, bool wasListing)
     {
         int startedConnection = connectionNumber;
         listedRooms.Clear();
@@ -68,7 +68,7 @@ public sealed partial class RoomClient
         unconfirmedUpdates.Clear();
         State = RoomClientState.InRoom;
         CurrentRoom = new(this, state.Name);
-        Show(state);
+        ReadState(state);                           // OnJoinedRoom is enough for a new room
         LocalPlayer = CurrentRoom.FindPlayer(UserId)!;
         if (wasListing) listener.OnLeftLobby();
         if (state.IsNew && connectionNumber == startedConnection) listener.OnCreatedRoom();
@@ -82,13 +82,13 @@ public sealed partial class RoomClient
         if (State == RoomClientState.Joining) earlyStates[state.Name] = state;
         if (!InRoom || state.Name != CurrentRoom!.Name || state.StateNumber <= CurrentRoom.StateNumber) return;
         var room = CurrentRoom;
-        foreach (var notify in Show(state))
+        foreach (var notify in ReadState(state))
             if (InRoom && room == CurrentRoom) notify();
     }
 
     /// <summary>Applies a state of the current room.</summary>
     /// <returns>the notifications for the listener</returns>
-    List<Action> Show(RoomState state)
+    List<Action> ReadState(RoomState state)
     {
         var room = CurrentRoom!;
         var notifications = new List<Action>();

@@ -19,7 +19,7 @@ public sealed partial class RoomClient
 
     readonly Connection connection;
     readonly IRoomListener listener;
-    readonly ConcurrentQueue<(int Run, Action Call)> callbacks = [];
+    readonly ConcurrentQueue<(int Connection, Action Call)> callbacks = [];
     RoomSettings? settings;
     RoomRequestQueue? queue;
 
@@ -62,8 +62,9 @@ public sealed partial class RoomClient
             var roomSettings = settings!;
             Task.Run(() => FindRegion(startedConnection, roomSettings));
         }
+        // Callbacks that are added meanwhile wait for the next rendered frame.
         for (int n = callbacks.Count; n > 0 && callbacks.TryDequeue(out var callback); n--)
-            if (callback.Run == connectionNumber) callback.Call();
+            if (callback.Connection == connectionNumber) callback.Call();
     }
 
     public bool Connect(RoomSettings settings)
@@ -129,11 +130,12 @@ public sealed partial class RoomClient
         try
         {
             string[] codes = await connection.Request(new AskRegions()).ConfigureAwait(false);
+            // Measure the second request, because the first one may have had to connect.
             long start = Stopwatch.GetTimestamp();
             if (roomSettings.FixedRegion.Length == 0) await connection.Request(new AskRegions()).ConfigureAwait(false);
             int ping = (int)Math.Ceiling(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             EnqueueCallback(startedConnection,
-                () => Enter([.. codes.Select(code => new Region(code, ping))], roomSettings));
+                () => EnterService([.. codes.Select(code => new Region(code, ping))], roomSettings));
         }
         catch (CloudException)
         {
@@ -155,7 +157,7 @@ public sealed partial class RoomClient
         catch (System.Net.Sockets.SocketException) { return false; }
     }
 
-    void Enter(Region[] regions, RoomSettings roomSettings)
+    void EnterService(Region[] regions, RoomSettings roomSettings)
     {
         int startedConnection = connectionNumber;
         CurrentRegion = roomSettings.FixedRegion.Length > 0
@@ -166,7 +168,7 @@ public sealed partial class RoomClient
             EndConnection(DisconnectCause.InvalidRegion);
             return;
         }
-        listener.OnConnected();
+        listener.OnConnected();                     // the listener may disconnect, or connect again
         if (connectionNumber == startedConnection && roomSettings.FixedRegion.Length == 0)
             listener.OnRegionListReceived(regions);
         if (connectionNumber != startedConnection || UserId.Length == 0) return;

@@ -48,7 +48,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
         lock (updates)
         {
             updates.Enqueue(update);
-            if (updates.Count > 1) return;
+            if (updates.Count > 1) return;          // the request for the first update takes all others with it
         }
         Enqueue(async () =>
         {
@@ -78,7 +78,7 @@ sealed class RoomRequestQueue(Connection connection, RoomClientIdentity client, 
             {
                 var interval = createPoll().List == null ? idleInterval : listInterval;
                 await pollSignal.WaitAsync(interval).ConfigureAwait(false);
-                while (pollSignal.Wait(0)) { }
+                while (pollSignal.Wait(0)) { }      // one poll is enough for all signals
                 var poll = createPoll();
                 if (isClosed) return;
                 await SendAndHandle(poll, result => onResponse(poll, result), exception => onError(poll, exception))

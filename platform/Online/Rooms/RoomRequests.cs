@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>Identifies a client to the room service.</summary>
+/// <summary>Identifies a client to the room service. Requests call it Guest.</summary>
 /// <param name="Rules">
 /// the fingerprint of the client's rules, because clients with different rules would show different matches; empty for
 /// a client that only forwards ticks

@@ -94,11 +94,11 @@ public sealed class Row
     /// <summary>Sets a value. "field/key" stands for an entry of a map or a list.</summary>
     public void SetValue(string field, JsonElement value)
     {
-        string container = field.Split('/', 2)[0];
-        string key = field[Math.Min(container.Length + 1, field.Length)..];
+        string[] path = field.Split('/', 2);
+        string container = path[0];
         if (typedRows.Find(kind => FieldsOf(kind).Any(property => property.Name == container)) is { } owner)
             throw new InvalidOperationException($"{container} can only be changed in {owner.GetType().Name}");
-        if (container == field) Write(field, value);
+        if (path is not [_, var key]) Write(field, value);
         else if (int.TryParse(key, out int index))
         {
             if (!Has(container) || fields[container].ValueKind != JsonValueKind.Array) return;

@@ -23,7 +23,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly SemaphoreSlim openLock = new(1);
     readonly CancellationTokenSource closeSource = new();
     ServerConnection? serverConnection;
-    TimeSpan lastResponse, lastActivity, lastHeartbeat, lastSwitch;
+    TimeSpan lastResponse, lastHeartbeat, lastSwitch;
+    TimeSpan lastActivity;              // the last response, or the first request after a time without any
     int pendingCount;
 
     /// <summary>Index of the current server. It starts at random, so that clients spread over all servers.</summary>
@@ -113,6 +114,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     public Task<JsonElement> Send(QueuedChange change)
     {
         var envelope = new Envelope(change.Name, change.Number, change.Account, change.Body);
+        // The outbox repeats the change itself, so this request can be given up like any other.
         return Request<JsonElement>(new PendingRequest(envelope, isChange: false));
     }
 
@@ -133,7 +135,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     async Task<T> GetResponse<T>(PendingRequest request)
     {
-        await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
+        await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);   // leaves the caller's thread
         var response = await SendInTurn(request).ConfigureAwait(false);
         if (!IsFromSignedInPlayer(request.Envelope)) throw SignedOut;
         if (response.Code != 0) throw new CloudException(response.Code, response.Message ?? "");
@@ -163,6 +165,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         finally { slots.Release(); }
     }
 
+    /// <summary>Sends a request, and repeats it until it is completed or may be given up.</summary>
     async Task<Response> SendUntilCompleted(PendingRequest request, TimeSpan deadline)
     {
         Task<Response>? responseTask = null;
@@ -174,7 +177,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 var response = await responseTask.WaitAsync(FailoverTimeout, closeSource.Token).ConfigureAwait(false);
                 if (response.Code == CloudError.TryOtherServer)
                 {
-                    response = response with { Code = CloudError.TryLater };
+                    response = response with { Code = CloudError.TryLater };        // to the caller, the server is busy
                     await SwitchServer().ConfigureAwait(false);
                 }
                 if (request.IsCompletedBy(response.Code)) return response;
@@ -192,7 +195,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 // Report every error as a cancelled request, because its cause is that the connection was closed.
                 throw new OperationCanceledException("the connection has been closed", exception);
             }
-            if (responseTask is { IsCompleted: false }) continue;
+            if (responseTask is { IsCompleted: false }) continue;       // the same request is still on its way
             responseTask = null;
             await Task.Delay(retryDelay, closeSource.Token).ConfigureAwait(false);
         }

@@ -35,7 +35,9 @@ public static class Retry
         return true;
     }, attempts, delay, canRetry);
 
-    /// <summary>Runs the work once a second until it succeeds, or until isWanted returns false.</summary>
+    /// <summary>
+    /// Runs the work after a second, and then once a second until it succeeds, or until isWanted returns false.
+    /// </summary>
     /// <param name="work">Returns whether it has succeeded.</param>
     /// <returns>Whether the work has succeeded.</returns>
     public static async Task<bool> RunUntilSuccess(Func<Task<bool>> work, Func<bool> isWanted,
