@@ -24,6 +24,9 @@ public sealed class ActionContext(DateTime now, Random random, IEnumerable<Row> 
     /// </summary>
     public Row this[string className] => rows[className].First();
 
+    /// <summary>Returns whether the player already has a row of this class.</summary>
+    public bool Has<T>() where T : IRow => this[T.Class].Id != "";
+
     /// <summary>
     /// Returns the content of the player's row of this class. Changes are saved when the action succeeds.
     /// </summary>

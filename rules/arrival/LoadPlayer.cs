@@ -33,13 +33,13 @@ public static class InitialRows
         InitializeIfMissing<PetInfo>(home => home.Initialize(name));
         SeasonPass.Of(context).CountLogin(context.Now);
         AddFreeSets(context.Get<HeirloomInventory>(), name);
-        context.Get<Credit>().AddPoints(0, context.Now);
+        context.Get<Credit>().AddPoints(0, context.Now);            // saves the credit that time has restored
         context.Get<DailyTaskProgress>().SwitchTo(Beijing.FormatDay(context.BeijingNow));
-        if (context[PlayerRank.Class].Id != "") context.Get<PlayerRank>().userName = name;
+        if (context.Has<PlayerRank>()) context.Get<PlayerRank>().userName = name;
 
         void InitializeIfMissing<T>(Action<T> fill) where T : class, IRow, new()
         {
-            if (context[T.Class].Id != "") return;
+            if (context.Has<T>()) return;
             fill(context.Get<T>());
             context[T.Class].MarkAllChanged<T>();
         }

@@ -1,6 +1,9 @@
 namespace Velmora.Rules;
 
-/// <summary>Changes the player's name. The first change is free.</summary>
+/// <summary>
+/// Changes the player's name. New players have one free change. This isn't a <see cref="PlayerAction{T}"/>, because the
+/// server must reserve the name first.
+/// </summary>
 /// <param name="Price">the price in vouchers that the player saw</param>
 public sealed record Rename([MaxSize(100)] string Name, [MaxSize(1_000_000)] int Price) : IChange<ActionResult<bool>>
 {
@@ -18,7 +21,7 @@ public sealed record Rename([MaxSize(100)] string Name, [MaxSize(1_000_000)] int
         account.changeNameCount++;
         account.userName = Name;
         context.Get<PlayerProfile>().nickname = Name;
-        if (context[PlayerRank.Class].Id != "") context.Get<PlayerRank>().userName = Name;
+        if (context.Has<PlayerRank>()) context.Get<PlayerRank>().userName = Name;
         return true;
     }
 }

@@ -27,8 +27,9 @@ public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardC
     /// <param name="count">number of small chests that are opened at once; always 1 for big ones</param>
     public static TreasureChestInfo Of(TreasureChestType type, int count = 1) => type switch
     {
-        TreasureChestType.Common => new("普通宝箱", [20 * count, 40 * count], [9 * count, count, 0],
-            [count + 1, (count + 1) / 2, 0], count switch
+        TreasureChestType.Common => new("普通宝箱", cashRange: [20 * count, 40 * count],
+            cardCounts: [9 * count, count, 0], cardStacks: [count + 1, (count + 1) / 2, 0],
+            countRange: count switch
             {
                 1 => [(2, 7), (1, 4)],
                 2 => [(4, 8), (1, 5)],
@@ -125,11 +126,12 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
     public static ChestPart[] DrawParts(TreasureChestInfo info, Random random)
     {
         var parts = new List<ChestPart>();
-        for (int i = 0; i < info.cardCounts.Length; i++)
+        for (int quality = 0; quality < info.cardCounts.Length; quality++)
         {
-            if (info.cardCounts[i] <= 0 || info.cardStacks[i] <= 0) continue;
-            int[] qualityIds = Heirlooms.GetIdsOfQuality(i + 1);
-            parts.AddRange(DrawParts(info.cardCounts[i], info.cardStacks[i], info.countRange[i], qualityIds, random));
+            int partCount = info.cardCounts[quality], heirloomCount = info.cardStacks[quality];
+            if (partCount <= 0 || heirloomCount <= 0) continue;
+            int[] heirloomIds = Heirlooms.GetIdsOfQuality(quality + 1);
+            parts.AddRange(DrawParts(partCount, heirloomCount, info.countRange[quality], heirloomIds, random));
         }
         return [.. parts];
     }
@@ -138,6 +140,7 @@ public sealed record OpenChests([MaxSize(1_000_000)] int Stage, [MaxSize(1_000_0
     /// Draws random heirlooms. Each gets the minimum number of parts. The other parts are distributed at random, up to
     /// the maximum.
     /// </summary>
+    /// <param name="heirloomIds">the heirlooms to draw from, in any order; the method shuffles them</param>
     static IEnumerable<ChestPart> DrawParts(int partCount, int heirloomCount, (int Min, int Max) range,
         int[] heirloomIds, Random random)
     {

@@ -1,5 +1,3 @@
-using Velmora.Sim;
-
 namespace Velmora.Rules;
 
 /// <summary>One heirloom in a request to upgrade several.</summary>
@@ -27,14 +25,15 @@ public sealed record UpgradeHeirlooms([MaxSize(100)] HeirloomUpgrade[] Steps, bo
             {
                 if (!HeirloomLevel.CanUpgrade(heirloom))
                     throw new CloudException(CloudError.InsufficientBalance, "not enough parts");
-                tickets += HeirloomLevel.GetUpgradeCash(heirloom.level, (InheritQuality)(id % 100));
+                tickets += HeirloomLevel.GetUpgradeCash(heirloom.level, Heirlooms.GetQuality(id));
                 heirloom.debris -= HeirloomLevel.GetUpgradeDebris(heirloom.level);
             }
         }
         int price = WithVouchers ? tickets / HeirloomLevel.TicketsPerVoucher : tickets;
         if (tickets == 0) throw new CloudException(CloudError.BadRequest, "there is nothing to upgrade");
         if (price != Price) throw new CloudException(CloudError.Changed, "the price has changed");
-        ActionContext.Charge(ref WithVouchers ? ref context.Account.voucher : ref context.Account.cash, price);
+        ref int balance = ref WithVouchers ? ref context.Account.voucher : ref context.Account.cash;
+        ActionContext.Charge(ref balance, price);
         return [.. heirlooms];
     }
 }
@@ -51,8 +50,9 @@ public sealed record BuyHeirloomSet([MaxSize(1_000_000)] int Had) : PlayerAction
     {
         var pages = context.Get<HeirloomInventory>().inheritPageInfos;
         if (pages.Count != Had) throw new CloudException(CloudError.AlreadyDone, "the number of sets has changed");
-        if (Had < 1 || Had >= Prices.Length) throw new CloudException(CloudError.NotAvailable, "no more sets are sold");
-        ActionContext.Charge(ref context.Account.cash, Prices[Had - 1]);
+        if (pages.Count < 1 || pages.Count >= Prices.Length)
+            throw new CloudException(CloudError.NotAvailable, "no more sets are sold");
+        ActionContext.Charge(ref context.Account.cash, Prices[pages.Count - 1]);
         pages.Add(InheritPage.Empty);
         return pages[^1];
     }
@@ -89,6 +89,6 @@ public sealed record UpdateHeirloomSets([MaxSize(100)] Dictionary<int, InheritPa
         bool IsValid(InheritPage page) =>
             page is { name.Length: <= MaxNameLength, ids.Count: Heirlooms.SlotCount }
             && page.ids.Index().All(slot =>
-                slot.Item == 0 || slot.Item / 100 == slot.Index + 1 && ownedIds.Contains(slot.Item));
+                slot.Item == 0 || Heirlooms.GetSlot(slot.Item) == slot.Index + 1 && ownedIds.Contains(slot.Item));
     }
 }

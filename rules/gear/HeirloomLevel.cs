@@ -13,13 +13,16 @@ public static class HeirloomLevel
     /// <summary>The number of tickets for each upgrade. The first one is from level 1.</summary>
     static readonly int[] cash = [40, 60, 100, 160, 240, 360, 520, 720, 1000];
 
+    /// <summary>More than any player has, for levels without an upgrade.</summary>
+    const int Unaffordable = 999_999;
+
     /// <summary>Returns the number of parts that an heirloom needs to reach the next level.</summary>
-    public static int GetUpgradeDebris(int level) => level >= 0 && level < debris.Length ? debris[level] : 99999;
+    public static int GetUpgradeDebris(int level) => level >= 0 && level < debris.Length ? debris[level] : Unaffordable;
 
     /// <summary>Returns the price in tickets for reaching the next level. Rare and epic heirlooms cost more.</summary>
     public static int GetUpgradeCash(int level, InheritQuality quality)
     {
-        int price = level >= 1 && level <= cash.Length ? cash[level - 1] : 999999;
+        int price = level >= 1 && level <= cash.Length ? cash[level - 1] : Unaffordable;
         return price * quality switch { InheritQuality.Rare => 2, InheritQuality.Epic => 4, _ => 1 };
     }
 

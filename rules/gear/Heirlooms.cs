@@ -15,6 +15,11 @@ public static class Heirlooms
     public static int[] GetIdsOfQuality(int quality) =>
         [.. Enumerable.Range(1, SlotCount).Select(slot => 100 * slot + quality)];
 
+    public static InheritQuality GetQuality(int id) => (InheritQuality)(id % 100);
+
+    /// <summary>Returns the slot that an heirloom fits, from 1.</summary>
+    public static int GetSlot(int id) => id / 100;
+
     /// <summary>Adds up the attributes of a set. Heirlooms that the player doesn't own are ignored.</summary>
     /// <returns>the level of the set: the sum of its heirlooms' levels, weighted by quality</returns>
     public static int SumAttributes(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> ownedHeirlooms,

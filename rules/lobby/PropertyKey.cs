@@ -21,8 +21,8 @@ public static class PropertyKey
             _ => defaultValue
         }, static value => value);
 
-    /// <summary>A time in Unix milliseconds; 0 if it hasn't been set.</summary>
-    public static PropertyKey<long> Time(string name) =>
+    /// <summary>A 64-bit number; 0 if it hasn't been set.</summary>
+    public static PropertyKey<long> LongNumber(string name) =>
         new(name, static value => value switch { int n => n, long n => n, _ => 0 }, static value => value);
 
     public static PropertyKey<string> Text(string name) =>

@@ -3,14 +3,15 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <summary>
-/// The occasions on which a player asks for a side. <see cref="SetTeam"/> marks the server's response.
+/// Why a player's side is set. <see cref="OnJoin"/> and <see cref="OnEnter"/> ask for any free side,
+/// <see cref="SwitchTeam"/> for a certain one. <see cref="SetTeam"/> is the server's response.
 /// </summary>
 public enum TeamSelectEntrance { OnJoin, OnEnter, SwitchTeam, SetTeam }
 
 /// <summary>The properties of a room.</summary>
 public static class RoomProperties
 {
-    // These properties are part of room lists, so their names are short.
+    // C0 to C4 are sent with every entry of a room list, so their names are short.
     public static readonly PropertyKey<MatchModeType> Mode = PropertyKey.Enumeration<MatchModeType>("C0");
     /// <summary>Release channel of the build.</summary>
     public static readonly PropertyKey<int> Channel = PropertyKey.Number("C1");
@@ -24,7 +25,8 @@ public static class RoomProperties
     public static readonly PropertyKey<string> Version = PropertyKey.Text("C3");
     public static readonly PropertyKey<bool> HasStarted = PropertyKey.SearchableFlag("C4");
     public static readonly PropertyKey<string> Title = PropertyKey.Text("ROOM_NAME");
-    public static readonly PropertyKey<long> StartTime = PropertyKey.Time("GAME_START_TIME");
+    /// <summary>In Unix milliseconds.</summary>
+    public static readonly PropertyKey<long> StartTime = PropertyKey.LongNumber("GAME_START_TIME");
     /// <summary>Purpose of the room, if it isn't for a match.</summary>
     public static readonly PropertyKey<string> RoomType = PropertyKey.Text("ROOM-TYPE");
     public const string TeamRoomType = "TeamRoom";
@@ -43,7 +45,7 @@ public static class RoomProperties
     /// <summary>
     /// Increases with each search, so that a delayed request for an earlier search can't end the current one.
     /// </summary>
-    public static readonly PropertyKey<long> SearchNumber = PropertyKey.Time("searchNumber");
+    public static readonly PropertyKey<long> SearchNumber = PropertyKey.LongNumber("searchNumber");
     /// <summary>
     /// The match that the last search has found. When players return from the match, they write the same value again,
     /// which tells the server that they are back.
@@ -56,8 +58,8 @@ public static class RoomProperties
     /// </summary>
     public static readonly PropertyKey<int> ExperienceLevel = PropertyKey.Number("C5");
     /// <summary>
-    /// Whether players in this room, or friends of theirs, haven't accepted matches lately. They are only matched with
-    /// other such players.
+    /// Whether players in this room, or friends of theirs, haven't accepted matches lately. If many players are
+    /// searching, such players only meet each other.
     /// </summary>
     public static readonly PropertyKey<bool> IsLowPriority = PropertyKey.Flag("isApart");
     /// <summary>
@@ -93,7 +95,10 @@ public static class RoomProperties
     public static bool IsNameForCode(string room) => room.StartsWith(CodePrefix, StringComparison.Ordinal);
     public static bool IsLocked(Properties room) => room.Get(AccessCode).Length == AccessCodeLength;
 
-    /// <summary>Returns the property of a room that stores the side of a player; -1 for none.</summary>
+    /// <summary>
+    /// Returns the property of a search room with the side that matchmaking has chosen for a player; -1 for none. In
+    /// custom rooms, <see cref="PlayerProperties.Side"/> counts.
+    /// </summary>
     public static PropertyKey<int> GetSideKey(string playerId) =>
         PropertyKey.Number(playerId + "_team", defaultValue: -1);
 

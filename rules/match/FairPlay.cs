@@ -14,6 +14,7 @@ public static class FairPlay
     /// <summary>The credit of a new player, which is also the maximum.</summary>
     public const int FullCredit = 100;
     const int MaxInsults = 3, MinDeaths = 7, IdlePenalty = 10, FeedingPenalty = 5, InsultPenalty = 2;
+    const float MinDeathShare = .55f, MaxRatingGap = 2.4f;
 
     public static string GetModeName(MatchModeType mode) => MatchMode.Of(mode).CreditRequirement?.Name ?? "";
 
@@ -23,8 +24,9 @@ public static class FairPlay
 
     public static Conduct Assess(MatchScores scores, HeroResult hero, int insultCount) => new(hero,
         WasIdle: RewardCalculator.IsHangUp(scores.GameTime, hero.Did.HangUpTime),
-        FedOpponents: hero.Did.Deaths >= MinDeaths && GetDeathShare(scores, hero) >= .55f,
-        PlayedBadly: hero.Score <= GetAverageScore(scores, hero) - 2.4f, InsultedOthers: insultCount > MaxInsults);
+        FedOpponents: hero.Did.Deaths >= MinDeaths && GetDeathShare(scores, hero) >= MinDeathShare,
+        PlayedBadly: hero.Score <= GetAverageScore(scores, hero) - MaxRatingGap,
+        InsultedOthers: insultCount > MaxInsults);
 
     /// <summary>Returns the misconduct that costs credit even if nobody reports it.</summary>
     public static IEnumerable<(string Reason, int Cut)> GetAutomaticPenalties(Conduct conduct)
@@ -42,24 +44,26 @@ public static class FairPlay
         (float)hero.Did.Deaths / scores.Kills[1 - hero.Team];
 
     /// <summary>Returns how much credit a player loses for a rating far below the team's average; 0 or less.</summary>
-    /// <param name="isSingle">whether only one player has reported the hero</param>
+    /// <param name="isSingle">
+    /// whether nobody else has reported the hero in this match; each further report costs less, and is added
+    /// </param>
     public static int GetLowRatingScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
         float average = GetAverageScore(scores, hero);
-        var (scoreForOneReport, scoreForSeveralReports) = hero.Score switch
+        var (firstReportScore, furtherReportScore) = hero.Score switch
         {
             var score when score <= average - 3 => (-12, -6),
             var score when score <= average - 2.7f => (-9, -5),
             var score when score <= average - 2.4f => (-6, -4),
             _ => (0, 0)
         };
-        return isSingle ? scoreForOneReport : scoreForSeveralReports;
+        return isSingle ? firstReportScore : furtherReportScore;
     }
 
     /// <summary>Returns how much credit a player loses for many deaths; 0 or less.</summary>
     public static int GetMultipleDeathsScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
-        var (scoreForOneReport, scoreForSeveralReports) = (hero.Did.Deaths, GetDeathShare(scores, hero)) switch
+        var (firstReportScore, furtherReportScore) = (hero.Did.Deaths, GetDeathShare(scores, hero)) switch
         {
             ( >= 9, >= .6f) => (-8, -5), ( >= 9, >= .55f) => (-6, -4), ( >= 9, >= .52f) => (-5, -3),
             ( >= 8, >= .6f) => (-6, -4),
@@ -67,14 +71,16 @@ public static class FairPlay
             ( >= 6, >= .7f) => (-8, -5),
             _ => (0, 0),
         };
-        return isSingle ? scoreForOneReport : scoreForSeveralReports;
+        return isSingle ? firstReportScore : furtherReportScore;
     }
 
     /// <summary>
     /// Returns the reasons that the data of the match confirm, with the credit that each one costs. All reasons are
     /// checked, not only those that the reporter has selected.
     /// </summary>
-    /// <param name="isSingle">whether only one player has reported the hero</param>
+    /// <param name="isSingle">
+    /// whether nobody else has reported the hero in this match; each further report costs less, and is added
+    /// </param>
     public static (string Reason, int Cut)[] GetProvenPenalties(MatchScores scores, Conduct conduct, bool isSingle)
     {
         var penalties = new List<(string, int)>();

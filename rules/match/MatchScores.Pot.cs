@@ -29,16 +29,13 @@ public sealed partial class MatchScores
         int forWinners = Math.Min(2 * winnerStakes, pot);
         int forLosers = pot - forWinners;
         bool isWinner = hero.Team == WinTeam;
-        int share = (int)(isWinner ? GetExactStake(hero) / winnerStakes * forWinners
-            : GetExactStake(hero) / loserStakes * forLosers);
+        int share = (int)GetShare(hero);
         int payout = share / 10 * 10;
         if (IsBest(hero))
         {
             float remainders = 0;
             foreach (var teamMate in GetTeam(hero.Team))
-                if (!IsBest(teamMate))
-                    remainders += (isWinner ? GetExactStake(teamMate) / winnerStakes * forWinners
-                        : forLosers * (GetExactStake(teamMate) / loserStakes)) % 10;
+                if (!IsBest(teamMate)) remainders += GetShare(teamMate) % 10;
             payout = share + Round(remainders);
             if (!isWinner)
             {
@@ -48,7 +45,11 @@ public sealed partial class MatchScores
         }
         return (CountsFor(hero) ? payout : Math.Min(payout, addedTickets)) - hero.Stake;
 
-        static float GetExactStake(HeroResult player) => 100 + player.Raise.ToFloat();
+        float GetShare(HeroResult player) => isWinner
+            ? GetExactStake(player) / winnerStakes * forWinners
+            : GetExactStake(player) / loserStakes * forLosers;
+
+        static float GetExactStake(HeroResult player) => HeroResult.GameStake + player.Raise.ToFloat();
     }
 
     /// <summary>

@@ -32,9 +32,10 @@ public sealed partial class MatchScores
     }
 
     /// <summary>Returns one of the hero's numbers, and its share of the team's total.</summary>
-    (int, float) GetWithTeamShare(HeroResult hero, Func<HeroResult, Fp> number)
+    (int Value, float Share) GetWithTeamShare(HeroResult hero, Func<HeroResult, Fp> getValue)
     {
-        int total = GetTeam(hero.Team).Sum(teamMate => number(teamMate).FloorToInt);
-        return (number(hero).FloorToInt, total < 1 ? 0 : Math.Clamp(number(hero).ToFloat() / total, 0, 1));
+        var value = getValue(hero);
+        int total = GetTeam(hero.Team).Sum(teamMate => getValue(teamMate).FloorToInt);
+        return (value.FloorToInt, total < 1 ? 0 : Math.Clamp(value.ToFloat() / total, 0, 1));
     }
 }

@@ -9,6 +9,7 @@ namespace Velmora.Rules;
 /// </summary>
 public sealed partial class MatchScores
 {
+    /// <summary>The place of heroes that are rated 0, whatever the size of the team.</summary>
     const int LastPlace = 3;
 
     /// <param name="winTeam">-1 if no team has won yet</param>
@@ -74,18 +75,19 @@ public sealed partial class MatchScores
     public IEnumerable<HeroResult> GetTeam(int team) => Heroes.Where(hero => hero.Team == team);
 
     /// <summary>
-    /// Rates a hero by its kills, deaths, crowd control and share of the team's damage. Winners get an extra point.
-    /// Above 13 the hero carried its team, below 6 the team carried the hero.
+    /// Rates a hero by its kills, assists and deaths, and by the damage that it dealt and took. Crowd control only
+    /// counts for melee heroes. Winners get an extra point. Above 13 the hero carried its team, below 6 the team
+    /// carried the hero.
     /// </summary>
     float GetMvpScore(HeroResult hero)
     {
         float damage = hero.Did.TotalDamage.ToFloat(), receivedDamage = hero.Did.TotalSufferDamage.ToFloat();
         int teamDamage = GetTeam(hero.Team).Sum(static teamMate => teamMate.Did.TotalDamage.FloorToInt);
-        int teamSufferedDamage = GetTeam(hero.Team).Sum(static teamMate => teamMate.Did.TotalSufferDamage.FloorToInt);
+        int teamReceivedDamage = GetTeam(hero.Team).Sum(static teamMate => teamMate.Did.TotalSufferDamage.FloorToInt);
         float control = hero.IsRemote ? 0 : (float)Math.Log(hero.Did.TotalControlTime.ToFloat() + 1, 100);
         float fight = 4.6f * (float)Math.Log10(
             (float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
-        float score = fight + GetDamagePoints(damage, teamDamage) + GetDamagePoints(receivedDamage, teamSufferedDamage)
+        float score = fight + GetDamagePoints(damage, teamDamage) + GetDamagePoints(receivedDamage, teamReceivedDamage)
             + control;
         if (hero.Team == WinTeam) score += 1;
         return score <= 0 ? 0 : score;
@@ -97,9 +99,11 @@ public sealed partial class MatchScores
     /// </summary>
     static float GetDamagePoints(float damage, int teamDamage)
     {
+        const float maxShare = .6666667f, radiansPerDegree = .017453292f;
+        // The sine of this angle rises from -1 without a share to 1 at two thirds.
         float angle = teamDamage > 0 && damage / teamDamage >= 0
-            ? (Math.Min(damage / teamDamage, .6666667f) * 270 - 90) * .017453292f
-            : -1.5707964f;
+            ? (Math.Min(damage / teamDamage, maxShare) * 270 - 90) * radiansPerDegree
+            : -90 * radiansPerDegree;
         return (.3f * (float)Math.Sin(angle) + 1) * (damage > 0 ? 3.2f * (float)Math.Log(damage, 80000) : 0);
     }
 
@@ -131,6 +135,7 @@ public sealed partial class MatchScores
     /// <summary>Returns the average rating of the whole team.</summary>
     public float GetTeamAverageScore() => GetTeamAverageScore(isContainSelf: true, out _);
 
+    /// <param name="minScore">the lowest rating, at most 10</param>
     /// <returns>NaN if there are no team mates, so that every comparison with it is false</returns>
     public float GetTeamAverageScore(bool isContainSelf, out float minScore)
     {
@@ -163,6 +168,7 @@ public sealed partial class MatchScores
             sum += teamMate.Score;
             if (minScore == 0 || teamMate.Score < minScore) minScore = teamMate.Score;
         }
-        return hero.Score > minScore + 3.5f || hero.Score > sum * .5f + 2.8f;
+        float averageScore = sum * .5f;             // a ladder team has three heroes
+        return hero.Score > minScore + 3.5f || hero.Score > averageScore + 2.8f;
     }
 }

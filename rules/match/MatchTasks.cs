@@ -40,8 +40,11 @@ public static class MatchTasks
     /// <summary>All actions that daily tasks can count.</summary>
     public static IReadOnlyCollection<string> Actions => [.. dailyActions.Keys, .. scoreFields.Keys];
 
-    static int Count(FieldInfo field, Score score) =>
-        field.GetValue(score) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(score));
+    static int Count(FieldInfo field, Score score) => field.GetValue(score) switch
+    {
+        Fp number => number.FloorToInt,
+        var number => Convert.ToInt32(number)
+    };
 
     static int CountKillsAndAssists(MatchScores scores) =>
         scores.LocalHero!.Did.HeroKills + scores.LocalHero.Did.HeroAssists;
@@ -53,6 +56,7 @@ public static class MatchTasks
         var hero = scores.LocalHero!;
         var tasks = DailyTasks.Get(context);
         var season = SeasonPass.Of(context);
+        // These functions check for themselves whether the match counts.
         foreach (var (action, count) in dailyActions) tasks.AddProgress(action, count(scores, seat));
         season.CountAction(BattlePassTaskConst.KILL_ASSIST_100, CountKillsAndAssists(scores));
         if (MatchMode.Of(scores.Mode).IsRanked) season.CountAction(BattlePassTaskConst.RANKED_LADDER_10, 1);
@@ -60,7 +64,7 @@ public static class MatchTasks
         {
             foreach (var (action, field) in scoreFields) tasks.AddProgress(action, Count(field, hero.Did));
             if (scores.IsWin) season.CountAction(BattlePassTaskConst.WIN_5, 1);
-            if (roleTasks.TryGetValue(hero.Role, out var role)) season.CountAction(role, 1);
+            if (roleTasks.TryGetValue(hero.Role, out var roleTask)) season.CountAction(roleTask, 1);
             season.CountAction(BattlePassTaskConst.GAME_1, 1);
             season.CountAction(BattlePassTaskConst.OUTPUT_DAMAGE_60000, hero.Did.TotalDamage.FloorToInt);
             season.CountAction(BattlePassTaskConst.DAMAGE_RECEIVED_60000, hero.Did.TotalSufferDamage.FloorToInt);

@@ -41,7 +41,8 @@ public static class RewardCalculator
         gameTime > 120 && Fp.SafeDiv(idleTime, gameTime).Raw > MaxIdleShare || idleTime > maxIdleSeconds;
 
     /// <summary>
-    /// Returns whether the player was idle for so long that the match gives neither coins nor experience.
+    /// Returns whether the player was idle for so long that the match gives neither coins nor experience. Like
+    /// <see cref="IsHangUp"/>, but calculated with whole seconds, so the two can differ at the limit.
     /// </summary>
     public static bool ForfeitsReward(int seconds, Fp idleTime) =>
         seconds >= 121 && idleTime.Raw / seconds > MaxIdleShare || idleTime > maxIdleSeconds;

@@ -25,26 +25,27 @@ public static class Settlement
     public static MatchOutcome Apply(ActionContext context, MatchResult result, string player)
     {
         var scores = result.GetScoresFor(player);
-        var gains = MatchMode.Of(result.Mode).Rewards;
+        var rewards = MatchMode.Of(result.Mode).Rewards;
         var seat = result.FindSeat(player);
-        bool isMatch = scores.LocalHero != null && result.IsFull;
+        bool isValidMatch = scores.LocalHero != null && result.IsFull;
         bool hasLeft = seat is { SawEnd: false };
-        // A match that doesn't count refunds the player's tickets. Players who stayed get them back as their share of
-        // the pot.
-        if (!isMatch || hasLeft && !scores.LastedLongEnough) context.Grant(new(RewardKind.Tickets, seat?.Raised ?? 0));
-        if (!isMatch) return new();
-        if (!hasLeft) return SettleCompletedMatch(context, scores, gains, seat);
+        // Players who stayed until the end of a very short match get their tickets back as their share of the pot.
+        bool isRefunded = !isValidMatch || hasLeft && !scores.LastedLongEnough;
+        if (isRefunded) context.Grant(new(RewardKind.Tickets, seat?.Raised ?? 0));
+        if (!isValidMatch) return new();
+        if (!hasLeft) return SettleCompletedMatch(context, scores, rewards, seat);
         // If all players have left, bots have won. That mustn't count, or players could climb by starting one match
         // after the other and leaving.
         if (scores.IsWin && !result.Seats.Any(static other => other.SawEnd)) return new();
-        return SettleAbandonedMatch(context, scores, gains) with { HasLeft = true };
+        return SettleAbandonedMatch(context, scores, rewards) with { HasLeft = true };
     }
 
-    static MatchOutcome SettleCompletedMatch(ActionContext context, MatchScores scores, MatchRewards gains,
+    static MatchOutcome SettleCompletedMatch(ActionContext context, MatchScores scores, MatchRewards rewards,
         MatchParticipant? seat)
     {
         var outcome = new MatchOutcome();
-        if (!gains.HasFlag(MatchRewards.Match)) return outcome;
+        if (!rewards.HasFlag(MatchRewards.Match)) return outcome;
+        bool isLadderMatch = rewards.HasFlag(MatchRewards.Pot), isRankedMatch = rewards.HasFlag(MatchRewards.Tickets);
         var idle = scores.LocalHero!.Did.HangUpTime;
         bool isCounted = RewardCalculator.IsCounted(scores.GameTime, idle);
         var opponents = MatchMode.Of(scores.Mode).Opponents;
@@ -52,54 +53,57 @@ public static class Settlement
             scores.GetLocalScore(), opponents);
         outcome = outcome with { Coin = context.Grant(new(RewardKind.Coins, coin)).Count };
         if (xp != null) outcome = outcome with { Xp = context.Grant(new(RewardKind.Xp, xp.Value)).Count };
-        ResetCalledOffMatches(context.Get<MatchStatistics>(), gains, context.Now);
+        ResetCalledOffMatches(context.Get<MatchStatistics>(), rewards, context.Now);
         UpdateExperience(context.Get<MatchStatistics>(), scores.IsWin, isCounted);
-        if (gains.HasFlag(MatchRewards.Pot))
+        if (isLadderMatch)
         {
             if (scores.LastedLongEnough)
             {
                 int change = scores.IsScoreImpunity() ? 0 : UpdateLadderScore(context.Get<PlayerProfile>(), scores);
                 outcome = outcome with { LadderScore = change };
             }
-            int tickets = scores.GetTickets(scores.LocalHero);
-            outcome = outcome with { Cash = tickets };
-            // The player's own tickets were paid when they were added to the pot, so they are returned as well.
-            context.Grant(new(RewardKind.Tickets, Math.Max(scores.LocalHero.Raise.FloorToInt + tickets, 0)));
+            int netTickets = scores.GetTickets(scores.LocalHero);
+            outcome = outcome with { Cash = netTickets };
+            // The player has already paid the tickets that they added to the pot, so the payout includes them.
+            int payout = scores.LocalHero.Raise.FloorToInt + netTickets;
+            context.Grant(new(RewardKind.Tickets, Math.Max(payout, 0)));
         }
-        if (gains.HasFlag(MatchRewards.Tickets))
+        if (isRankedMatch)
         {
             var rank = context.Get<PlayerRank>().Rank;
             int tickets = isCounted ? RewardCalculator.GetRankedTickets(rank.Level, scores.IsWin) : 0;
             outcome = outcome with { Cash = context.Grant(new(RewardKind.Tickets, tickets)).Count };
+            // A win needs a match that counts. A defeat always counts.
             if (isCounted || !scores.IsWin) outcome = outcome with { Rank = MoveRank(context, rank, scores) };
         }
-        if (gains.HasFlag(MatchRewards.AgainstStrangers)) MatchTasks.AddMatch(context, scores, seat);
-        if (gains.HasFlag(MatchRewards.AgainstStrangers) && scores.GameTime >= RewardCalculator.MinCountedSeconds)
-            outcome = outcome with { Keys = GrantKeys(context, scores) };
-        if (gains.HasFlag(MatchRewards.Credit)) RestoreCredit(context.Get<Credit>(), scores, seat, context.Now);
+        if (rewards.HasFlag(MatchRewards.AgainstStrangers))
+        {
+            MatchTasks.AddMatch(context, scores, seat);
+            if (scores.GameTime >= RewardCalculator.MinCountedSeconds)
+                outcome = outcome with { Keys = GrantKeys(context, scores) };
+        }
+        if (rewards.HasFlag(MatchRewards.Credit)) RestoreCredit(context.Get<Credit>(), scores, seat, context.Now);
         return outcome;
     }
 
     /// <summary>
     /// Settles the match for a player who left early: they get no rewards, but their rank or ladder score can change.
     /// </summary>
-    static MatchOutcome SettleAbandonedMatch(ActionContext context, MatchScores scores, MatchRewards gains)
+    static MatchOutcome SettleAbandonedMatch(ActionContext context, MatchScores scores, MatchRewards rewards)
     {
-        if (!gains.HasFlag(MatchRewards.AgainstStrangers)) return new();
+        if (!rewards.HasFlag(MatchRewards.AgainstStrangers)) return new();
         var statistics = context.Get<MatchStatistics>();
-        ResetCalledOffMatches(statistics, gains, context.Now);
+        ResetCalledOffMatches(statistics, rewards, context.Now);
         // This affects the player's experience level, but not the number of matches.
         MatchLevel.AddMatch(statistics.matchData, scores.IsWin, countsForStreak: scores.CountsFor(scores.LocalHero!));
-        if (gains.HasFlag(MatchRewards.Pot))
+        if (rewards.HasFlag(MatchRewards.Pot))
             return new(LadderScore: UpdateLadderScore(context.Get<PlayerProfile>(), scores));
-        if (!gains.HasFlag(MatchRewards.Tickets) || scores.IsWin && !scores.CountsFor(scores.LocalHero!)) return new();
+        bool isRankedMatch = rewards.HasFlag(MatchRewards.Tickets);
+        bool changesRank = isRankedMatch && (!scores.IsWin || scores.CountsFor(scores.LocalHero!));
+        if (!changesRank) return new();
         // A win that raises the rank also counts as a match. Otherwise players could climb to any rank as newcomers,
         // who only meet bots.
-        if (scores.IsWin)
-        {
-            statistics.matchData.totalField++;
-            statistics.totalField = statistics.matchData.totalField;
-        }
+        if (scores.IsWin) statistics.CountMatch();
         var rank = context.Get<PlayerRank>().Rank;
         var newRank = RankRules.AfterLeaving(rank, scores.IsWin,
             level => RankLevel.Find(GetRankLevels(context), level));
@@ -111,9 +115,9 @@ public static class Settlement
     /// Resets the number of matches that were called off in a row, because this match took place. This also applies to
     /// players who have left it.
     /// </summary>
-    static void ResetCalledOffMatches(MatchStatistics statistics, MatchRewards gains, DateTime currentTime)
+    static void ResetCalledOffMatches(MatchStatistics statistics, MatchRewards rewards, DateTime currentTime)
     {
-        if (statistics.IsOwedBotMatch && gains.HasFlag(MatchRewards.Tickets))
+        if (statistics.IsOwedBotMatch && rewards.HasFlag(MatchRewards.Tickets))
             statistics.letDown = Beijing.FormatDay(currentTime);
         statistics.calledOff = 0;
     }
@@ -121,8 +125,7 @@ public static class Settlement
     /// <summary>Updates the player's experience level, which determines their opponents.</summary>
     static void UpdateExperience(MatchStatistics statistics, bool isWin, bool isPlayed)
     {
-        statistics.matchData.totalField++;
-        statistics.totalField = statistics.matchData.totalField;
+        statistics.CountMatch();
         if (!isPlayed) statistics.matchData.unplayed++;
         bool countsForStreak = isPlayed && statistics.matchData.Played >= MinMatchesForStreak;
         MatchLevel.AddMatch(statistics.matchData, isWin, countsForStreak);

@@ -5,7 +5,10 @@ public sealed class Account : IRow
 {
     public static string Class => "UserForm";
 
-    public string userId = "", userName = "", userAvatar = "", recordId = "";
+    public string userId = "", userName = "", userAvatar = "";
+
+    /// <summary>Unused.</summary>
+    public string recordId = "";
     public int changeNameCount, freeChangeNameCount;
 
     /// <summary>The balances of coins, tickets and vouchers.</summary>

@@ -11,8 +11,8 @@ public sealed class Credit : IRow
     public int creditScore = FairPlay.FullCredit, deducted;
 
     /// <summary>
-    /// The time in UTC from which time restores the player's credit, up to <see cref="MaxRestoredCredit"/>. Not set if
-    /// the credit is at least <see cref="MaxRestoredCredit"/>.
+    /// The time (UTC) from which waiting restores credit: one point every <see cref="HoursPerPoint"/> hours, up to
+    /// <see cref="MaxRestoredCredit"/>. Not set if the credit is that high.
     /// </summary>
     public DateTime quietSince;
 
@@ -33,10 +33,11 @@ public sealed class Credit : IRow
         int currentScore = ScoreAt(currentTime);
         int restoredPoints = currentScore - creditScore;
         creditScore = Math.Clamp(currentScore + points, 0, FairPlay.FullCredit);
-        if (creditScore >= MaxRestoredCredit) quietSince = default;
         // A time in the future comes from a wrong clock. It is replaced, so that the player doesn't wait longer than
         // others.
-        else if (quietSince == default || quietSince > currentTime) quietSince = currentTime;
+        bool isInvalid = quietSince == default || quietSince > currentTime;
+        if (creditScore >= MaxRestoredCredit) quietSince = default;
+        else if (isInvalid) quietSince = currentTime;
         else quietSince = quietSince.AddHours(restoredPoints * HoursPerPoint);
     }
 }

@@ -9,15 +9,24 @@ public sealed class MatchStatistics : IRow
 {
     public static string Class => "BattleData";
 
-    /// <summary>Number of matches.</summary>
+    /// <summary>Number of matches. The same number as in <see cref="matchData"/>; both are stored.</summary>
     public int totalField;
     public MatchData matchData = new();
 
     /// <summary>Day of the last win. The first win of a day brings more keys.</summary>
     public string lastWin = "";
 
-    /// <summary>Number of matches in which the player had a seat, including those that the player left.</summary>
+    /// <summary>
+    /// Number of matches in which the player had a seat. <see cref="totalField"/> leaves out defeats by leaving; wins
+    /// and defeats include them.
+    /// </summary>
     [JsonIgnore] public int MatchesStarted => Math.Max(totalField, matchData.win + matchData.fail);
+
+    public void CountMatch()
+    {
+        matchData.totalField++;
+        totalField = matchData.totalField;
+    }
 
     /// <summary>Number of matches in a row that were found for the player and then called off by others.</summary>
     public int calledOff;

@@ -2,7 +2,9 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
-/// <summary>A player's pet home. Friends can read it, too, for the stories of the cats.</summary>
+/// <summary>
+/// A player's pet home. The stored row also contains the <see cref="PetStories"/>, the only part that friends can read.
+/// </summary>
 public sealed class PetInfo : IRow
 {
     public static string Class => "PetForm";
@@ -20,10 +22,11 @@ public sealed class PetInfo : IRow
     /// <summary>Everything that the cats have found.</summary>
     public List<PetCollectionInfo> collections = [];
 
-    /// <summary>
-    /// The marker's position on the dice board, and the stake of the card that the player can draw; 0 for none.
-    /// </summary>
-    public int dicePosition, draw;
+    /// <summary>The marker's position on the dice board.</summary>
+    public int dicePosition;
+
+    /// <summary>The stake of the card that the player can draw; 0 for none.</summary>
+    public int draw;
 
     /// <summary>
     /// The player's cats, without those that only a newer version knows. The row keeps those unchanged.
@@ -33,7 +36,7 @@ public sealed class PetInfo : IRow
 
     public void Repair() => PetDataRepair.Repair(this);
 
-    /// <summary>Sets up the home of a new player: some money, and a happy cat.</summary>
+    /// <summary>Sets up the home of a new player. <see cref="Repair"/> adds the first cat.</summary>
     public void Initialize(string name)
     {
         userName = name;
@@ -43,8 +46,8 @@ public sealed class PetInfo : IRow
 }
 
 /// <summary>
-/// The stories that the cats have told in the last months. They are separate from <see cref="PetInfo"/> because they
-/// are long, and only needed when somebody reads them.
+/// The stories that the cats have told in the last months. They are stored in the same row as <see cref="PetInfo"/>.
+/// Clients only load them when somebody reads them, because they are long.
 /// </summary>
 public sealed class PetStories : IRow
 {
@@ -96,8 +99,8 @@ public sealed class CatEventInfo
     public long time;
 
     /// <summary>
-    /// For food, the diamonds that the bowl yields in total. For outings, see <see
-    /// cref="PetHomeRules.ReturnedWithLetter"/>.
+    /// For food: the diamonds that the bowl yields in total. For outings: how often the cat could have come home but
+    /// didn't, or <see cref="PetHomeRules.ReturnedWithLetter"/>.
     /// </summary>
     public int count;
 
@@ -119,7 +122,7 @@ public sealed class PetMeowFriendCircleInfo
 {
     public string userId = "", userAvatarUrl = "", userName = "";
 
-    /// <summary>The name of the cat.</summary>
+    /// <summary>The name of the cat. The field is stored with this misspelling.</summary>
     public string catNmae = "";
     public int catId, outingEventId;
     public long timeStamp;

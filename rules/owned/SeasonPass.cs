@@ -104,9 +104,12 @@ public sealed class SeasonPass : IRow
         var newSeason = others.Find(other => other.seasonEndTime == end) ?? new();
         previousSeason.others = [];
         if (previousSeason.seasonEndTime != default) others.Add(previousSeason);
-        var seasonsByAge = others.Where(other => other != newSeason).OrderBy(static other => other.seasonEndTime)
-            .ToLookup(other => other.seasonEndTime < end);
-        others = [.. seasonsByAge[true].TakeLast(1), .. seasonsByAge[false].Take(MaxFutureSeasons)];
+        SeasonPass[] otherSeasons =
+            [.. others.Where(other => other != newSeason).OrderBy(static other => other.seasonEndTime)];
+        var earlierSeasons = otherSeasons.Where(other => other.seasonEndTime < end);
+        var laterSeasons = otherSeasons.Where(other => other.seasonEndTime >= end);
+        others = [.. earlierSeasons.TakeLast(1), .. laterSeasons.Take(MaxFutureSeasons)];
+        // Copy every stored field except others. A new field belongs here, too.
         seasonEndTime = end;
         level = newSeason.level;
         exp = newSeason.exp;

@@ -7,15 +7,20 @@ public sealed record RollDice([MaxSize(1000)] int From, [MaxSize(1000)] int Mult
     : PlayerAction<DiceRoll>(PetInfo.Class)
 {
     public override DiceRoll Apply(ActionContext context) => PetHomeRules.Update(context, home =>
-        home.Info.dicePosition == From && home.Info.draw == 0 ? home.Roll(Multiple)
-            : throw new CloudException(CloudError.AlreadyDone, "the board has changed"));
+    {
+        bool hasChanged = home.Info.dicePosition != From || home.Info.draw != 0;
+        if (hasChanged) throw new CloudException(CloudError.AlreadyDone, "the board has changed");
+        return home.Roll(Multiple);
+    });
 }
 
 /// <summary>
 /// Draws a card. The player can do this once after the die has led to a slot of the kind
 /// <see cref="CardRarityEnum.RandomDraw"/>.
 /// </summary>
-/// <param name="Unlocked">for each rarity, whether its collection cards can appear. These cards pay nothing</param>
+/// <param name="Unlocked">
+/// for each rarity, whether its collection cards can appear; these cards pay nothing, so the server trusts the client
+/// </param>
 public sealed record DrawCard([MaxSize(5)] bool[] Unlocked) : PlayerAction<CardPrize>(PetInfo.Class)
 {
     const int Rarities = 5;

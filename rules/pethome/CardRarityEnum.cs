@@ -1,8 +1,9 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// What a card shows on the dice board or on the strip. <see cref="RandomDraw"/> lets the player draw a card from the
-/// strip. <see cref="Trap"/> and the collection cards (Collect...) pay nothing.
+/// What a square of the dice board or a card shows. On <see cref="RandomDraw"/>, the player draws a card: a strip of
+/// cards passes by, and the card at which it stops is the prize. <see cref="Trap"/> and the collection cards
+/// (Collect...) pay nothing.
 /// </summary>
 public enum CardRarityEnum
 {

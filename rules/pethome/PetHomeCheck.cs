@@ -81,6 +81,7 @@ public sealed class PetHomeCheck(DataFolder data)
             int costs = -Number(trip, "silverFish");
             int minMoney = trip["conditions"]?.Items.Where(static condition => condition["key"]?.Text == "Money")
                 .Select(static condition => Number(condition, "minValue")).DefaultIfEmpty().Max() ?? 0;
+            // After the outing, the cat must still have enough for the most expensive one.
             Require(costs <= 0 || minMoney >= highestCost + costs, trip,
                 "the outing may leave the cat without money; "
                     + $"add the condition \"Money\" with a minValue of {highestCost + costs}");

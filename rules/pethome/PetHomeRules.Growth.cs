@@ -6,7 +6,8 @@ public partial class PetHomeRules
     public const int BookCount = 4, Stages = 3;
 
     /// <summary>
-    /// Diamonds for a new level. Each entry counts from the level <c>From</c>, where 0 is a cat's first level.
+    /// Diamonds for a new level. Each entry counts from the level <c>From</c>, where 0 is a cat's first level. Cats
+    /// reach level 19 at most today, so only the last two entries count.
     /// </summary>
     static readonly (int From, int Diamonds)[] levelRewards =
         [(300, 100), (200, 90), (150, 80), (100, 70), (50, 60), (40, 50), (30, 40), (20, 30), (10, 20), (0, 10)];
@@ -48,7 +49,7 @@ public partial class PetHomeRules
         cat.growthValue = Math.Max(cat.growthValue - PetConfigInfo.GetCatNextLevelXP(cat.level), 0);
         cat.level++;
         cat.bookStage = [.. new int[BookCount]];
-        int reward = Array.Find(levelRewards, reward => cat.level >= reward.From).Diamonds;
+        int reward = Array.Find(levelRewards, entry => cat.level >= entry.From).Diamonds;
         Info.diamond = AddToBalance(Info.diamond, reward);
         return reward;
     }

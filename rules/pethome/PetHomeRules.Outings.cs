@@ -35,20 +35,21 @@ public partial class PetHomeRules
         foreach (var cat in Info.Cats)
         {
             CorrectClockChange(cat.goOutInfo, LatestStart * 60);
-            if (cat.toyInfo.id < 0 && !IsOut(cat.goOutInfo) && cat.goOutInfo.id < 0) cat.goOutInfo = PlanTrip(cat);
+            if (cat.toyInfo.id >= 0) continue;
+            if (cat.goOutInfo.id < 0) cat.goOutInfo = PlanTrip(cat);
+            else UpdateTrip(cat.goOutInfo);
         }
     }
 
-    /// <summary>
-    /// Returns whether the cat is out. After the shortest duration of a trip, each call may let the cat come home.
-    /// </summary>
-    bool IsOut(CatEventInfo trip)
+    /// <summary>After the shortest duration of a trip, each call may let the cat come home with a letter.</summary>
+    void UpdateTrip(CatEventInfo trip)
     {
-        if (trip.id < 0 || trip.count == ReturnedWithLetter || trip.time >= currentTime) return false;
-        if (currentTime - trip.time <= MinTripSeconds || currentTime - trip.updateTime <= HalfHour) return true;
-        bool isBack = context.Random.Next(100) < trip.count * 20 - Info.Cats.Count * 10 + 90;
-        (trip.count, trip.updateTime) = isBack ? (ReturnedWithLetter, 0) : (trip.count + 1, currentTime);
-        return !isBack;
+        if (trip.count == ReturnedWithLetter || trip.time >= currentTime) return;
+        if (currentTime - trip.time <= MinTripSeconds || currentTime - trip.updateTime <= HalfHour) return;
+        int returnPercent = trip.count * 20 - Info.Cats.Count * 10 + 90;
+        bool isBack = context.Random.Next(100) < returnPercent;
+        trip.count = isBack ? ReturnedWithLetter : trip.count + 1;
+        trip.updateTime = isBack ? 0 : currentTime;
     }
 
     CatEventInfo PlanTrip(PetCatInfo cat) => Config.GetGoOutEvent(cat, context.Random) is { } trip

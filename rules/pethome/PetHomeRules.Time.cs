@@ -85,7 +85,7 @@ public partial class PetHomeRules
                 cat.emotionBefore = cat.emotion;
                 cat.beforeTime = cat.emotionUpdateTime;
             }
-            int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
+            int[] drift = Array.Find(drifts, entry => cat.emotion <= entry.UpTo).Steps;
             // 100,000 steps are enough for every mood to reach 0.
             for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[context.Random.Next(drift.Length)];
             (cat.emotion, cat.emotionUpdateTime) = (Math.Max(cat.emotion, 0), currentTime);

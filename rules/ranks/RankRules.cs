@@ -5,7 +5,13 @@ namespace Velmora.Rules;
 /// <summary>Calculates how matches change a player's rank.</summary>
 public static class RankRules
 {
-    const int IdleSeconds = 120;
+    /// <summary>Idle time in seconds above which a match gives no brave points.</summary>
+    const int MaxIdleSeconds = 120;
+
+    /// <summary>Match time in seconds above which the share of idle time counts, too.</summary>
+    const int MinSecondsForShare = 120;
+
+    /// <summary>The share from which a match gives no brave points: a third, as a raw fixed-point number.</summary>
     const long IdleShare = 21846;
 
     /// <summary>
@@ -16,8 +22,8 @@ public static class RankRules
     public static int GetIntegral(MatchScores scores, int consecutiveWins)
     {
         Fp idle = scores.LocalHero!.Did.HangUpTime;
-        if (!scores.LastedLongEnough || idle > IdleSeconds) return 0;
-        if (scores.GameTime > IdleSeconds && (idle / scores.GameTime).Raw >= IdleShare) return 0;
+        if (!scores.LastedLongEnough || idle > MaxIdleSeconds) return 0;
+        if (scores.GameTime > MinSecondsForShare && (idle / scores.GameTime).Raw >= IdleShare) return 0;
         int place = scores.GetLocalScoreRanking();
         int points = place is >= 1 and <= 3 ? 11 - place : 5;
         points += consecutiveWins switch { <= 0 => 0, 1 => 3, 2 => 8, 3 => 13, 4 => 18, _ => 23 };
@@ -64,7 +70,7 @@ public static class RankRules
 
     /// <summary>
     /// Returns the rank after a match that the player left early. Only the stars change, because brave points depend on
-    /// the player's performance.
+    /// the player's performance. The stars at the beginning of a level differ from <see cref="AfterMatch"/> on purpose.
     /// </summary>
     /// <returns>the same rank if nothing changes</returns>
     public static Rank AfterLeaving(Rank rank, bool isWin, Func<int, RankLevel?> tiers)

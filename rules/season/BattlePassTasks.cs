@@ -22,10 +22,7 @@ public static class BattlePassTasks
     /// <summary>Placeholder: if it is drawn, the week gets one of the role tasks.</summary>
     const string AnyRole = "bpt005";
 
-    /// <summary>
-    /// The tasks that can be drawn for a week, the tasks for each role, and the tasks that can be repeated in every
-    /// week.
-    /// </summary>
+    /// <summary>The tasks that can be drawn for a week.</summary>
     public static readonly IReadOnlyList<BattlePassTaskConfigInfo> weeklyTasks =
     [
         new(BattlePassTaskConst.WIN_5, "胜利{0}场对战", 5),
@@ -33,14 +30,20 @@ public static class BattlePassTasks
         new(BattlePassTaskConst.LOGIN_5, "累计登录{0}天", 5),
         new(BattlePassTaskConst.RANKED_LADDER_10, "参加{0}场排位或天梯赛", 10),
         new(AnyRole, "使用{0}次射手/法师/坦克/战士/刺客", 5)
-    ], professionTasks =
+    ];
+
+    /// <summary>The tasks for each role.</summary>
+    public static readonly IReadOnlyList<BattlePassTaskConfigInfo> professionTasks =
     [
         new(BattlePassTaskConst.SHOOTER_5, "使用{0}次射手", 5),
         new(BattlePassTaskConst.MAGE_5, "使用{0}次法师", 5),
         new(BattlePassTaskConst.TANK_5, "使用{0}次坦克", 5),
         new(BattlePassTaskConst.WARRIOR_5, "使用{0}次战士", 5),
         new(BattlePassTaskConst.ASSASSIN_5, "使用{0}次刺客", 5)
-    ], residentTasks =
+    ];
+
+    /// <summary>The tasks that can be repeated in every week.</summary>
+    public static readonly IReadOnlyList<BattlePassTaskConfigInfo> residentTasks =
     [
         new(BattlePassTaskConst.GAME_1, "每参加1场对战", 1),
         new(BattlePassTaskConst.OUTPUT_DAMAGE_60000, "每对英雄输出{0}点伤害", 60000),

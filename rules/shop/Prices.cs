@@ -111,7 +111,8 @@ public sealed record BuyItem(RewardKind Kind, [MaxSize(MaxSize.Id)] string Key, 
         int price = context.Get<Prices>().GetPrice(Kind, Key, WithVouchers);
         if (price <= 0) throw new CloudException(CloudError.NotAvailable, "this isn't for sale");
         if (price != Price) throw new CloudException(CloudError.Changed, "the price has changed");
-        ActionContext.Charge(ref WithVouchers ? ref context.Account.voucher : ref context.Account.coin, price);
+        ref int balance = ref WithVouchers ? ref context.Account.voucher : ref context.Account.coin;
+        ActionContext.Charge(ref balance, price);
         context.Grant(new(Kind, 1, Key));
         return true;
     }

@@ -19,6 +19,7 @@ public static class Products
         new("Product7", "voucher4000", "com.product.voucher3000", "US$49.99", 49.99m, 4000, 300),
     ];
 
+    // These names are sent to the payment services as they are, with their spaces.
     static readonly ProductInfo
         card = new(MonthlyCard, "monthly card ", "com.product.monthlycard", "US$4.99", 4.99m, 0, 0),
         pack = new(NoviceGiftPack, "Newbie Starter Pack ", "com.product.novicegiftpack", "US$0.99", 0.99m, 0, 0),
@@ -39,7 +40,7 @@ public static class Products
         [.. vouchers.Select(static tier => tier with { id = "com.product." + tier.name }), card, storePack];
     public static IReadOnlyList<ProductInfo> Store { get; } = [.. vouchers, card, storePack];
 
-    /// <summary>Returns the product with this ID at any of the services.</summary>
+    /// <summary>Returns the product with this ID at any of the services. The two lists contain every ID.</summary>
     public static ProductInfo? Find(string id) => Kestrane.Concat(Vesk).FirstOrDefault(product => product.id == id);
 
     public static ProductInfo? FindByKey(string key) => Store.FirstOrDefault(product => product.Key == key);

@@ -75,9 +75,8 @@ public static class PurchaseDelivery
                     return true;
                 }
                 if (!Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
-                // If the player owns all heroes or skins on offer, this gives coins instead.
-                foreach (var (choice, keys) in ((string?, string[])[])[(hero, PackHeroes), (skin, PackSkins)])
-                    context.Grant(Reward.HeroOrSkin(choice is { Length: > 0 } ? choice : keys[0]));
+                GrantChoice(hero, PackHeroes);
+                GrantChoice(skin, PackSkins);
                 context.Grant(new(RewardKind.Coins, PackCoins));
                 context.Account.isBuyNoviceGiftPack = true;
                 return true;
@@ -88,5 +87,9 @@ public static class PurchaseDelivery
         }
 
         bool Fits(string? choice, string[] keys) => choice == "" ? keys.All(context.Owns) : keys.Contains(choice);
+
+        // If the player owns everything on offer, the choice is empty, and they get coins for a duplicate.
+        void GrantChoice(string? choice, string[] keys) =>
+            context.Grant(Reward.HeroOrSkin(string.IsNullOrEmpty(choice) ? keys[0] : choice));
     }
 }

@@ -84,7 +84,7 @@ public sealed class ProfanityFilter
         string simplifiedText = new([.. letters.Select(static letter => letter.Char)]);
         var ideographs = Filter(IsIdeograph);
         var allLetters = Filter(char.IsLetter);
-        foreach (var (phrase, isInsult) in phrases)
+        foreach (var (phrase, isInsult) in phrases)             // phrases, mostly Chinese
         {
             var (searched, positions) = phrase.All(IsIdeograph) ? ideographs : allLetters;
             int match = searched.IndexOf(phrase, StringComparison.Ordinal);
@@ -102,12 +102,14 @@ public sealed class ProfanityFilter
         var tokens = SplitWords(simplifiedText);
         for (int first = 0; first < tokens.Count; first++)
         {
+            // words, and several words that belong together
             for (int last = Math.Min(first + maxWords, tokens.Count) - 1; last >= first; last--)
             {
                 string joined = string.Join(' ', tokens[first..(last + 1)].Select(token => simplifiedText[token]));
                 if (isInsultByWord.TryGetValue(joined, out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             }
+            // words spelled out letter by letter
             var spelledWord = new StringBuilder();
             int spelledEnd = Math.Min(first + maxLetters, tokens.Count);
             for (int last = first; last < spelledEnd && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)

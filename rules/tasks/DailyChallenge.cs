@@ -51,7 +51,7 @@ public sealed class DailyChallenge
     }
 }
 
-/// <summary>The tasks of one day.</summary>
+/// <summary>The tasks of one day. The name is given: daily challenges.</summary>
 public sealed class DC
 {
     /// <summary>The day, such as "2027/01/31".</summary>
