@@ -84,7 +84,7 @@ static class Limits
     /// </summary>
     public static readonly RateQuota RoomKeyAttempts = new("attempts to enter private rooms", new(6 / Rate.Minute, 50),
         new(6 / Rate.Minute, 50),
-        GuaranteedShare: .002);
+        GuaranteedShare: .002);                         // one attempt, then one every 83 minutes
 
     /// <summary>Limited because operators choose the codes, and some choose a word that can be guessed.</summary>
     public static readonly RateQuota WrongGiftCodes = new("wrong gift codes", new(6 / Rate.Minute, 10),
@@ -248,11 +248,12 @@ static class Limits
             .Concat(PerRequest.Values.Select(static a =>
                 ($"`{a.Name}`", FormatRate(a.PerAccount), FormatRate(a.PerAddress), "")))
             .Concat(quotas.OfType<CapacityQuota>()
-                .Select(static s => (s.Name, Number(s.PerAccount), Number(s.PerAddress), Number(s.PerServer))));
+                .Select(static s => (s.Name, FormatSize(s.PerAccount), FormatSize(s.PerAddress),
+                    FormatSize(s.PerServer))));
         return "| | per account | per IP address | per server |\n|---|---|---|---|"
             + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 
-        static string Number(long max) => max switch
+        static string FormatSize(long max) => max switch
         {
             >= 1 << 20 => $"{max >> 20} MB",
             > 0 => $"{max}",

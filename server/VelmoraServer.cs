@@ -20,7 +20,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>The path to which clients connect.</summary>
     const string HubPath = "/players";
 
-    static readonly TimeSpan startTimeout = TimeSpan.FromSeconds(5), probeInterval = TimeSpan.FromSeconds(1),
+    static readonly TimeSpan closeTimeout = TimeSpan.FromSeconds(5), probeInterval = TimeSpan.FromSeconds(1),
         clockCheckInterval = TimeSpan.FromMinutes(1), maxClockDifference = TimeSpan.FromSeconds(10);
 
     readonly Database database;
@@ -102,6 +102,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         {
             Send = (player, rows) =>
             {
+                // With several servers, the player may be connected to another one.
                 if (database.IsShared || players.IsConnected(player))
                 {
                     RowData[] visible = [.. rows.Select(static row => RowPolicy.ForOwner(row.AsRowData))];
@@ -122,7 +123,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var quickStart = new QuickStart(QuickMatchConfig.Read(dataFolder), Random.Shared);
         var blocks = new Blocks(database, players.Events);
         var searchers = new SearcherReader(database, edition.TestUsers, options);
-        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs,
+        int clusterPort = database.IsShared && options.Port > 0 ? options.Port + 1 : 0;         // 0: any free port
+        var silo = new Silo(database, clusterPort, logs,
             services => services.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart)
                 .AddSingleton(blocks)
                 .AddSingleton(searchers));
@@ -137,8 +139,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var savedMatches = new SavedMatches(options.Matches ?? defaultMatches, log);
         var (payments, settlements, locator, giftCodes) =
             CreateServices(options, database, store, ids, dispatcher, quotas, players, presences, blocks, relays,
-                savedMatches,
-                silo, rooms, edition, content, log);
+                savedMatches, silo, rooms, edition, content, log);
         rooms.RegisterHandlers(dispatcher);
         var web = await webHostTask;
         if (options.HasStandIns)
@@ -152,7 +153,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         int port = new Uri(addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
         var shutdownToken = web.Lifetime.ApplicationStopping;
-        var backgroundTasks = Task.CompletedTask;
+        var backgroundTasks = Task.CompletedTask;               // set by StartBackgroundTasks
         var ready = StartBackgroundTasks();
         return new(database, store, settlements, databaseStart, Close)
         {
@@ -267,7 +268,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             await savedMatches.DisposeAsync();
             await ready.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
             // A background job may be copying the database, or waiting for a database that is down.
-            await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(backgroundTasks, Task.Delay(startTimeout)));
+            await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(backgroundTasks, Task.Delay(closeTimeout)));
             await database.DisposeAsync();
             metrics.Dispose();
         }

@@ -105,6 +105,7 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         {
             string account = await findOrCreateAccount(transaction);
             await store.Add(transaction, account, new LoginSession(), session);
+            // The account keeps its latest sessions, and always this one.
             await transaction.Execute($"""
                 delete from record
                 where class = '{LoginSession.Class}' and owner = @account and id <> @session and id not in (
@@ -128,7 +129,7 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         string account = ids.Next();
         string? name = await names.TryReserve(transaction, account, preferredName) ? preferredName : null;
         StoredRow? user = null;
-        while (user == null)
+        while (user == null)                // another player may have the same short ID
         {
             string shortId = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
             user = await store.Add(transaction, account, new PlayerProfile
@@ -169,16 +170,20 @@ sealed class Accounts(Database database, RowStore store, IdGenerator ids, Connec
         client.Challenge = null;
         if (challenge == null) throw new CloudException(CloudError.StaleChallenge, "this connection has no challenge");
         // On a slow connection, an abandoned request may have replaced the challenge that the device has signed.
-        var exception = new CloudException(CloudError.StaleChallenge, "the signature doesn't match the challenge");
+        if (!IsSigned(DeviceKey.GetBytesToSign(challenge, client.ServerHost), signature, key))
+            throw new CloudException(CloudError.StaleChallenge, "the signature doesn't match the challenge");
+        return Hash(key);
+    }
+
+    static bool IsSigned(byte[] data, byte[] signature, byte[] key)
+    {
         using var device = ECDsa.Create();
         try
         {
             device.ImportSubjectPublicKeyInfo(key, out _);
-            byte[] signed = DeviceKey.GetBytesToSign(challenge, client.ServerHost);
-            if (!device.VerifyData(signed, signature, HashAlgorithmName.SHA256)) throw exception;
+            return device.VerifyData(data, signature, HashAlgorithmName.SHA256);
         }
-        catch (CryptographicException) { throw exception; }
-        return Hash(key);
+        catch (CryptographicException) { return false; }
     }
 
     static string CreateSecret() => Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(32));

@@ -17,7 +17,7 @@ sealed class NameRegistry(RowStore store, string dataFolder)
 
     /// <summary>
     /// Counts the other players who have a name. Names that were chosen before lookalikes were forbidden have no
-    /// <see cref="ReservedName"/>. For these names, only upper and lower case count as the same.
+    /// <see cref="ReservedName"/>. They are compared with the new name and with its lookalike key.
     /// </summary>
     public static readonly string CountOthersSql = $"""
         select count(*) from (
@@ -25,7 +25,7 @@ sealed class NameRegistry(RowStore store, string dataFolder)
             union all select owner from record where class = '{Account.Class}'
                 and data->>'{nameof(Account.userName)}' = @name
             union all select owner from record where class = '{PlayerProfile.Class}'
-                and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @lookalikeKey)) called
+                and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @lookalikeKey)) holders
         where owner <> @accountId
         """;
 
@@ -54,7 +54,7 @@ sealed class NameRegistry(RowStore store, string dataFolder)
             where class = '{ReservedName.Class}' and owner = @accountId and id <> @lookalikeKey
             """, new { accountId, lookalikeKey });
 
-    /// <summary>Reserves the player's name on a platform as their nickname.</summary>
+    /// <summary>Reserves the name that the player has on a platform, so that it becomes their nickname.</summary>
     /// <returns>False if the name is invalid or taken.</returns>
     public async Task<bool> TryReserve(Transaction transaction, string accountId, string name)
     {

@@ -27,6 +27,7 @@ static class Platforms
     /// <returns>Null if players can't sign in with this platform.</returns>
     public static IPlatform? Find(string name, bool hasStandIns) => name switch
     {
+        // Add a line for each real platform, by the name that clients send.
         _ => hasStandIns ? new FakePlatform() : null
     };
 }

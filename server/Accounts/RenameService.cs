@@ -26,7 +26,7 @@ sealed class RenameService(Database database, RowStore store, PlayerActions play
             if (!isReserved) throw new CloudException(CloudError.AlreadyDone, "another player has this name");
             var result = await playerActions.Execute(transaction, accountId, nameof(Rename), Rename.Classes,
                 request.Apply);
-            await players.Rename(transaction, accountId, request.Name);
+            players.Rename(transaction, accountId, request.Name);
             return result;
         });
     }

@@ -31,7 +31,10 @@ sealed record StoredMessage(string from, string text) : IRow { public static str
 sealed class Conversations(Database database, RowStore store, ConnectedPlayers players, Blocks blocks,
     QuotaTracker quotas, TimeProvider clock)
 {
-    const int MaxMessages = 100, MaxStoredInRooms = 1000, MaxStoredInConversations = 10_000, BatchSize = 1000;
+    const int MaxMessages = 100;                        // per response
+    const int MaxStoredInRooms = 1000;                  // messages that are kept in each public room
+    const int MaxStoredInConversations = 10_000;        // messages that are kept in each private conversation
+    const int BatchSize = 1000;                         // conversations that are deleted at a time
 
     /// <summary>
     /// Maximum conversations that a player gets after sign-in, in addition to those with friends. Any number of
@@ -60,8 +63,10 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// </summary>
     readonly RateLimit roomLimit = new(Limits.MessagesPerRoom, clock),
         playerLimit = new(Limits.GuaranteedMessages, clock),
-        deliveryLimit = new(Limits.PublicDeliveries, clock),
-        strangerLimit = new(Limits.StrangerNotifications, clock);
+        deliveryLimit = new(Limits.PublicDeliveries, clock);
+
+    /// <summary>Limits how often strangers' messages notify a player.</summary>
+    readonly RateLimit strangerLimit = new(Limits.StrangerNotifications, clock);
 
     /// <summary>
     /// Delayed notifications for players to whom strangers write too much: the last message of each conversation.
@@ -92,7 +97,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         players.Events.Subscribe<MessagePosted>(Deliver);
         dispatcher.Handle<OpenChat, ConversationState[]>(async (accountId, _) =>
         {
-            subscribers[accountId] = await blocks.GetBlockedBy(accountId);
+            subscribers[accountId] = await blocks.GetPlayersBlockedBy(accountId);
+            // Conversations with friends come first, then the latest in which the player has written, then the latest
+            // others.
             var rows = await database.Read(c => c.QueryAsync<RevisionedRow>($"""
                 select talk.id, talk.revision, member.data
                 from (
@@ -166,7 +173,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 request);
             if (nextNumber == null) return false;
             long lastRead = Math.Min(request.Number ?? long.MaxValue, nextNumber.Value - 1);
-            await SetRead(transaction, new(request.Conversation, "", false), accountId, lastRead);
+            await SetRead(transaction, request.Conversation, accountId, lastRead);
             return true;
         });
     }
@@ -198,7 +205,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     async Task<Conversation> GetOrCreatePrivateConversation(Transaction transaction, string accountId,
         string otherPlayer)
     {
-        var members = (string[])[accountId, otherPlayer];
+        string[] members = [accountId, otherPlayer];
         Array.Sort(members, string.CompareOrdinal);
         string key = string.Join('&', members);
         if (await Find(transaction, key) is { } existing) return existing;
@@ -206,7 +213,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             throw new CloudException(CloudError.NotFound, "there is no such player");
         quotas.Reserve(Limits.NewConversations, accountId, players.GetIpAddress(accountId));
         var conversation = await Create(transaction, key, accountId + "&" + otherPlayer, isTransient: false);
-        foreach (var player in members) await SetRead(transaction, conversation, player, null);
+        foreach (string player in members) await AddMember(transaction, conversation, player);
         return conversation;
     }
 
@@ -225,21 +232,19 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         return (await Find(transaction, key))!;
     }
 
-    /// <summary>
-    /// Stores that a member has read the messages up to a number. If it is null, only adds the member.
-    /// </summary>
+    static string GetMemberId(string conversationId, string player) => conversationId + ":" + player;
+
+    Task AddMember(Transaction transaction, Conversation conversation, string player) =>
+        store.Add(transaction, player, new ConversationMember(conversation.Id, conversation.Name),
+            GetMemberId(conversation.Id, player));
+
+    /// <summary>Stores that a member has read the messages up to a number.</summary>
     /// <param name="minLastRead">The stored number only changes if it is at least this one.</param>
     /// <param name="isSender">True if the member has sent the message themselves.</param>
-    async Task SetRead(Transaction transaction, Conversation conversation, string player, long? number,
+    async Task SetRead(Transaction transaction, string conversationId, string player, long lastRead,
         long minLastRead = 0, bool isSender = false)
     {
-        string id = conversation.Id + ":" + player;
-        if (number is not { } lastRead)
-        {
-            await store.Add(transaction, player, new ConversationMember(conversation.Id, conversation.Name), id);
-            return;
-        }
-        var row = await store.Lock<ConversationMember>(transaction, id);
+        var row = await store.Lock<ConversationMember>(transaction, GetMemberId(conversationId, player));
         if (row == null) return;
         var member = row.Read<ConversationMember>();
         var newMember = member with
@@ -278,9 +283,10 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             GetMessageId(conversationRow.Id, number)))!;
         var sender = await Accounts.GetUser(transaction, accountId);
         var message = new ChatMessage(conversation, number, accountId, row.Created, request.Text, sender);
-        if (!isTransient) await SetRead(transaction, conversation, accountId, number, minLastRead: number - 1,
-            isSender: true);
-        if (number % 100 == 0)
+        // The sender has read their own message, unless earlier ones are unread.
+        if (!isTransient)
+            await SetRead(transaction, conversation.Id, accountId, number, minLastRead: number - 1, isSender: true);
+        if (number % 100 == 0)                          // sometimes, delete the old messages
         {
             int maxStored = isTransient ? MaxStoredInRooms : MaxStoredInConversations;
             await transaction.Execute(
@@ -288,7 +294,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 new { from = conversationRow.Id + "-", to = GetMessageId(conversationRow.Id,
                     Math.Max(0, number - maxStored)) });
         }
-        await players.Events.Publish(transaction, new MessagePosted(message, members, !isFriend));
+        players.Events.Publish(transaction, new MessagePosted(message, members, !isFriend));
         return message;
     }
 
@@ -313,6 +319,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                 limit @BatchSize)
             returning id
             """, values);
+        // The IDs of members begin with the conversation's ID and ':', and ';' is the next character.
         foreach (string conversation in deletedIds)
             await transaction.Execute($"""
                 delete from record where class = '{StoredMessage.Class}' and owner = @talk
@@ -340,9 +347,10 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         var members = isRoom ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : posted.Members;
         string[] recipients =
             [.. members.Where(player => player != message.From && AcceptsMessagesFrom(player, message.From))];
+        // TryNotifyNow notifies the players later whom it leaves out here.
         if (posted.IsOfStranger) recipients = [.. recipients.Where(player => TryNotifyNow(player, new(message)))];
         if (recipients.Length == 0) return;
-        if (isRoom && !deliveryLimit.TryAcquire("", recipients.Length)) return;
+        if (isRoom && !deliveryLimit.TryAcquire("", recipients.Length)) return;     // one limit for the whole server
         players.NotifyLocal(recipients, new MessageNotification(message));
     }
 
@@ -365,8 +373,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         {
             do await Task.Delay(notificationDelay);
             while (subscribers.ContainsKey(player) && !strangerLimit.TryAcquire(player));
-            lock (delayedNotifications) delayedNotifications.Remove(key, out notification!);
-            players.NotifyLocal([player], notification);
+            MessageNotification? latest;
+            lock (delayedNotifications) delayedNotifications.Remove(key, out latest);
+            players.NotifyLocal([player], latest!);
         }
     }
 
@@ -405,8 +414,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
             var profiles = await connection.QueryAsync<StoredRow>(
                 $"{StoredRow.SelectFrom<PlayerProfile>()} and id in {ids}", values);
             var writers = profiles.ToDictionary(static profile => profile.Id, Accounts.ToUser);
-            var messages = storedMessages.Select(row => new ChatMessage(conversation,
-                Convert.ToInt64(row.Id[^16..], 16),
+            var messages = storedMessages.Select(row => new ChatMessage(conversation, GetNumber(row.Id),
                 row.Message.from, row.Created, row.Message.text, writers.GetValueOrDefault(row.Message.from)));
             return (isForward ? messages : messages.Reverse()).ToArray();
         });
@@ -417,6 +425,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     /// of the index.
     /// </summary>
     static string GetMessageId(string conversation, long number) => $"{conversation}-{number:x16}";
+    static long GetNumber(string messageId) => Convert.ToInt64(messageId[^16..], 16);
 
     static string GetRoomKey(string name) => "room:" + name;
     static CloudException NotFound() => new(CloudError.NotFound, "there is no such conversation for this player");

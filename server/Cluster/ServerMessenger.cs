@@ -20,7 +20,7 @@ interface IServerMessenger : IGrainWithStringKey
     /// <summary>Continues a match that the caller can't continue. Returns false if this server can't either.</summary>
     Task<bool> TakeOver(string match);
 
-    [OneWay] Task NotifyPlayers([Immutable] string[] players, string name, string notification);
+    [OneWay] Task NotifyPlayers([Immutable] string[] accountIds, string name, string json);
 }
 
 [OnKeyedServer, KeepAlive, Reentrant]
@@ -36,9 +36,9 @@ sealed class ServerMessenger(ConnectedPlayers players, Silo silo) : Grain, IServ
 
     public Task<bool> TakeOver(string match) => silo.TakeOverMatch(match);
 
-    public Task NotifyPlayers(string[] accounts, string name, string notification)
+    public Task NotifyPlayers(string[] accountIds, string name, string json)
     {
-        players.Notify(accounts, new(name, JsonSerializer.Deserialize<JsonElement>(notification)));
+        players.NotifyLocal(accountIds, new(name, JsonSerializer.Deserialize<JsonElement>(json)));
         return Task.CompletedTask;
     }
 }

@@ -56,8 +56,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     bool IsShuttingDown => shutdown.IsCancellationRequested;
 
     /// <summary>
-    /// Raised when this server has rejoined the cluster. The other servers had declared it dead, so it may have missed
-    /// their events.
+    /// Raised when this server has joined the cluster after a failure. It may have missed events of the other servers.
     /// </summary>
     public event Action? Rejoined;
 
@@ -147,6 +146,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// </summary>
     public ValueTask<string> GetServerId() => database.IsShared ? GetAddress() : new(database.RunId);
 
+    /// <summary>Returns whether the server with this ID from <see cref="GetServerId"/> is in the cluster.</summary>
     public async Task<bool> IsMember(string serverId)
     {
         if (!database.IsShared) return serverId == database.RunId;
@@ -155,8 +155,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Returns whether the server with this name is running. A server that doesn't respond may recover, so the caller
-    /// is asked to retry.
+    /// Returns whether the server with this <see cref="Database.RunId"/> is running. A server that doesn't respond may
+    /// recover, so the caller is asked to retry.
     /// </summary>
     public async Task<bool> IsRunning(string runId)
     {
@@ -177,8 +177,9 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Returns whether a server is in the cluster, without a ping. A server that hangs counts as running, so callers
-    /// check <see cref="IsRunning"/> before they take a lock, and call this while they hold it.
+    /// Returns whether the server with this <see cref="Database.RunId"/> is in the cluster, without a ping. A server
+    /// that hangs counts as running, so callers check <see cref="IsRunning"/> before they take a lock, and call this
+    /// while they hold it.
     /// </summary>
     public bool IsListed(string runId)
     {
@@ -303,6 +304,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 || exception.GetBaseException() is OrleansException or OperationCanceledException or IOException;
             bool isOutage = database.ExplainOutage(exception) != null;
             bool isNewFailure = !isOutage && joinMonitor.ReportFailure(ExplainFailure(exception));
+            // The log drops this entry if it already has one about the database.
             if (isOutage || isNewFailure && !isExplained) log.LogError(exception, "This server can't join the others");
             throw NotJoined;
         }
@@ -376,7 +378,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
         _ = Task.Run(async () =>
         {
-            await RunningHost;
+            await RunningHost;                          // until this method has returned the host
             Joined?.Invoke();
             await WatchMembers(host);
         });

@@ -18,7 +18,9 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     internal sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started,
         DateTime Alive, Suspicion[] Suspected)
     {
-        /// <summary>Whether the server is a member of the cluster, or about to become one.</summary>
+        /// <summary>
+        /// Whether the server is a member of the cluster, or about to become one. The name is part of the stored row.
+        /// </summary>
         public bool IsThere => Status is SiloStatus.Joining or SiloStatus.Active;
 
         public static Entry From(MembershipEntry entry) =>
@@ -72,12 +74,11 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// </summary>
     public void LimitShutdown(TimeSpan timeout) => shutdown.CancelAfter(timeout);
 
-    /// <param name="change">
-    /// Changes the entries. It gets the table's version, and returns the next version, or null if it has changed
-    /// nothing. If the parameter itself is null, the table is only read.
-    /// </param>
-    async Task<MembershipTableData?> ReadOrChangeUntilShutdown(
-        Func<int, Dictionary<string, Entry>, int?>? change = null)
+    /// <summary>Changes the entries, and returns the next version of the table; null if nothing has changed.</summary>
+    delegate int? TableChange(int version, Dictionary<string, Entry> entries);
+
+    /// <param name="change">null to read the table without a change</param>
+    async Task<MembershipTableData?> ReadOrChangeUntilShutdown(TableChange? change = null)
     {
         try { return await ReadOrChange(change).WaitAsync(shutdown.Token); }
         catch (OperationCanceledException) when (shutdown.IsCancellationRequested)
@@ -86,7 +87,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         }
     }
 
-    async Task<MembershipTableData?> ReadOrChange(Func<int, Dictionary<string, Entry>, int?>? change)
+    async Task<MembershipTableData?> ReadOrChange(TableChange? change)
     {
         if (!database.IsShared)
             lock (entriesLock)
@@ -146,9 +147,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         {
             var row = await database.Read(static c => c.QueryFirstAsync<Row>(selectSql));
             var cluster = row.Read();
-            var entriesByIsSameEndpoint = cluster.All.Values.ToLookup(entry => entry.Read()
-                .SiloAddress.Endpoint.Equals(endpoint));
-            Entry[] members = [.. entriesByIsSameEndpoint[false].Where(static entry => entry.IsThere)];
+            Entry[] members = [.. cluster.All.Values.Where(entry => entry.IsThere && !IsEarlierRun(entry))];
+            // The server that created the cluster may not have added itself yet.
             string[] expectedServers = cluster.All.Count == 0 ? [cluster.First]
                 : [.. members.Select(static entry => entry.Name)];
             string[] connectedServers = await database.GetConnectedRunIds();
@@ -165,8 +165,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             }
             if (expectedServers.Intersect(connectedServers).Any())
             {
-                var generations = entriesByIsSameEndpoint[true].Select(static entry =>
-                    entry.Read().SiloAddress.Generation + 1);
+                var generations = cluster.All.Values.Where(IsEarlierRun)
+                    .Select(static entry => entry.Read().SiloAddress.Generation + 1);
                 return (cluster.Name, generations.Append(generation).Max(), others);
             }
             if (expectedServers.Length > 0 && Stopwatch.GetElapsedTime(start) < reconnectTimeout) continue;
@@ -176,6 +176,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
                 """, new { row.Revision, data = newCluster.Write() }));
             if (changed == 1) return (newCluster.Name, generation, []);          // no other server was faster
         }
+
+        bool IsEarlierRun(Entry entry) => entry.Read().SiloAddress.Endpoint.Equals(endpoint);
     }
 
     static bool IsLoopback(IPEndPoint endpoint) => IPAddress.IsLoopback(endpoint.Address);
@@ -185,17 +187,20 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     public Task InitializeMembershipTable(bool tryInitTableVersion) => Task.CompletedTask;
 
-    async Task<bool> Write(MembershipEntry entry, TableVersion newVersion) =>
-        await ReadOrChangeUntilShutdown((lastVersion, members) =>
+    async Task<bool> Write(MembershipEntry entry, TableVersion newVersion)
     {
-        if (newVersion.Version != lastVersion + 1)
-            return null;          // another server was faster: Orleans reads the table again
-        members[entry.SiloAddress.ToParsableString()] = Entry.From(entry);
-        foreach (var (address, oldEntry) in members)
-            if (oldEntry.Status == SiloStatus.Dead && DateTime.UtcNow - oldEntry.Alive > memberLifetime)
-                members.Remove(address);
-        return newVersion.Version;
-    }) != null;
+        var newTable = await ReadOrChangeUntilShutdown((lastVersion, members) =>
+        {
+            if (newVersion.Version != lastVersion + 1)
+                return null;          // another server was faster: Orleans reads the table again
+            members[entry.SiloAddress.ToParsableString()] = Entry.From(entry);
+            foreach (var (address, oldEntry) in members)
+                if (oldEntry.Status == SiloStatus.Dead && DateTime.UtcNow - oldEntry.Alive > memberLifetime)
+                    members.Remove(address);
+            return newVersion.Version;
+        });
+        return newTable != null;
+    }
 
     public Task<bool> InsertRow(MembershipEntry entry, TableVersion newVersion) => Write(entry, newVersion);
 

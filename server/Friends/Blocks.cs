@@ -53,7 +53,8 @@ sealed class Blocks
         if (!cache.TryGetValue(accountId, out var blockedPlayers))
         {
             if (cache.Count >= MaxCached) cache.Clear();
-            blockedPlayers = cache.GetOrAdd(accountId, new Lazy<Task<HashSet<string>>>(() => GetBlockedBy(accountId)));
+            blockedPlayers = cache.GetOrAdd(accountId,
+                new Lazy<Task<HashSet<string>>>(() => GetPlayersBlockedBy(accountId)));
         }
         try { return (await blockedPlayers.Value).Contains(other); }
         catch (Exception)
@@ -64,7 +65,7 @@ sealed class Blocks
     }
 
     /// <returns>The players whom this player has blocked.</returns>
-    public async Task<HashSet<string>> GetBlockedBy(string accountId) =>
+    public async Task<HashSet<string>> GetPlayersBlockedBy(string accountId) =>
         [.. await database.Read(c => c.QueryAsync<string>(
             $"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @accountId",
             new { accountId }))];

@@ -42,12 +42,11 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     public static async Task<(bool IsBlocked, bool IsFriend)> GetRelations(Transaction transaction, string accountId,
         string[] others)
     {
-        if (others.Length == 0) return (false, true);
+        if (others.Length == 0) return (false, true);       // a public room: nobody is blocked or a stranger
         var values = new DynamicParameters();
         string ids = SqlQuery.AddInClause(values, "link", others.Select(other => GetRowId(other, accountId)));
         string[] relations = await transaction.QueryAll<string>(
-            $"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {ids}",
-            values);
+            $"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {ids}", values);
         return (relations.Contains(Block.Class),
             relations.Count(static link => link == Friendship.Class) == others.Length);
     }
@@ -98,7 +97,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             // Asking for friendship ends the player's own block of the other one.
             bool wasBlocked = await RemoveRelation<Block>(transaction, accountId, otherPlayer);
             if (wasBlocked)
-                await players.Events.Publish(transaction, new BlockChanged(accountId, otherPlayer, IsBlocked: false));
+                players.Events.Publish(transaction, new BlockChanged(accountId, otherPlayer, IsBlocked: false));
             await RemoveRelation<DeclinedFriendRequest>(transaction, accountId, otherPlayer);
             if (await HasRelation<Block>(transaction, otherPlayer, accountId)) return false;
             // The other player has lately declined a request. It stays in their list of declined requests, where they
@@ -152,7 +151,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             RemoveFriendship(transaction, accountId, request.Friend));
         dispatcher.HandleChange<BlockPlayer, bool>(async (accountId, request, transaction) =>
         {
-            await players.Events.Publish(transaction, new BlockChanged(accountId, request.Player, request.IsBlocked));
+            players.Events.Publish(transaction, new BlockChanged(accountId, request.Player, request.IsBlocked));
             if (!request.IsBlocked) return await RemoveRelation<Block>(transaction, accountId, request.Player);
             // Open requests are removed, because a late response would make the two players friends.
             bool hadReceivedRequest = await RemoveRelation<StoredFriendRequest>(transaction, accountId, request.Player);
@@ -271,7 +270,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
         var otherPlayer = await presences.GetFriendRecord(transaction, other);
         bool isFriend = friendEvent is FriendEvent.Added or FriendEvent.RequestAccepted;
         if (!isFriend) otherPlayer = new(otherPlayer.User, false, []);
-        await players.Notify(transaction, player, new FriendNotification(friendEvent, otherPlayer));
+        players.Notify(transaction, player, new FriendNotification(friendEvent, otherPlayer));
     }
 
     /// <summary>Adds a relation to another player. If it exists, it is replaced by one with the current time.</summary>

@@ -128,6 +128,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
     /// <returns>The event to report to friends, or null if there is none.</returns>
     async Task<FriendEvent?> Set(Transaction transaction, string serverId, string player, SetPresence change)
     {
+        // Adds the row if there is none. The update without a change locks and returns an existing one.
         var lastState = (await transaction.QueryFirst<State>("""
             insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}')
             on conflict (account) do update set account = excluded.account
@@ -146,7 +147,7 @@ sealed class Presences(Database database, Silo silo, ConnectedPlayers players, T
             update presence set machine = @serverId, online = @online, changed = @Now, keys = @text
             where account = @player
             """, new { serverId, online = isOnline ? 1L : 0L, Now, text, player });
-        if (!isOnline) await players.Events.Publish(transaction, new DeviceDisconnected(player, serverId));
+        if (!isOnline) players.Events.Publish(transaction, new DeviceDisconnected(player, serverId));
         if (change.Keys != null) return FriendEvent.PresenceChanged;
         if (isOnline == wasOnline) return null;
         return isOnline ? FriendEvent.Online : FriendEvent.Offline;

@@ -61,9 +61,9 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
     async Task<GiftCodeResult> Redeem(Transaction transaction, string accountId, RedeemGiftCode request)
     {
         limiter.ThrowIfLimited(accountId);
-        // The lock makes players wait for each other if they enter the same code at the same moment.
-        string code = request.Code ?? "";
-        // Operators give out codes in capitals, and players may type them in any way.
+        string code = request.Code;
+        // Operators give out codes in capitals, and players may type them in any way. The lock makes players wait for
+        // each other if they enter the same code at the same moment.
         var row = await store.Lock<GiftCode>(transaction, code)
             ?? await store.Lock<GiftCode>(transaction, code.ToUpperInvariant());
         if (row == null)

@@ -14,8 +14,7 @@ static class MatchConfigFactory
     /// <param name="config">The settings that all matches share. This method completes and returns them.</param>
     /// <param name="playerCount">The number of players with a seat.</param>
     public static async Task<RuntimeConfig> Create(Transaction transaction, RuntimeConfig config, MatchLineUp room,
-        int playerCount,
-        string language)
+        int playerCount, string language)
     {
         var type = room.Properties.Get(RoomProperties.Mode);
         var mode = room.Mode;
@@ -26,7 +25,7 @@ static class MatchConfigFactory
         string sql = StoredRow.SelectSingleRows([MatchStatistics.Class, PlayerRank.Class], values, players);
         var rows = await transaction.QueryAll<StoredRow>(sql, values);
         var matchData = rows.Where(static row => row.Class == MatchStatistics.Class)
-            .OrderBy(row => Array.IndexOf(players, row.Owner))
+            .OrderBy(row => Array.IndexOf(players, row.Owner))      // the first one counts if several have the maximum
             .Select(static row => row.As<MatchStatistics>().matchData)
             .MaxBy(static data => data.totalField) ?? new();
         int rank = rows.Where(row => isRanked && row.Class == PlayerRank.Class)

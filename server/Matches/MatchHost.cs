@@ -6,8 +6,7 @@ namespace Velmora.Server;
 
 /// <summary>The matches on this server. Lets players in, determines the results and records them.</summary>
 sealed class MatchHost(Database database, RowStore store, RelayPorts relays, SavedMatches savedMatches,
-    MatchRulesStore rules,
-    MatchPlayerFactory playerFactory, Settlements settlements, ConnectedPlayers players,
+    MatchRulesStore rules, MatchPlayerFactory playerFactory, Settlements settlements, ConnectedPlayers players,
     MatchLimiter limiter, QuotaTracker quotas, ServerOptions options, ILogger log)
 {
     readonly SimulationSchedulers schedulers = new(options.SimulationCores);
@@ -29,13 +28,15 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     public void StartMatch(Transaction transaction, StoredRow row, RunningMatch match, bool isMoved,
         bool isAwaited = true, string? starter = null)
     {
-        NetworkMatch networkMatch = null!;
+        NetworkMatch networkMatch = null!;              // set below; the simulation's callbacks run later
         var ticks = savedMatches.Get(row.Id);
-        string[] accounts = [.. match.Seats.Select(static seat => seat.Player), starter ?? ""];
+        string[] accounts = [.. match.Seats.Select(static seat => seat.Player)];
+        if (starter != null) accounts = [.. accounts, starter];
         var addresses = new HashSet<string>();
         foreach (string account in accounts)
             if (players.IsConnected(account)) addresses.Add(players.GetIpAddress(account));
-        // Nobody is connected yet when a restarted server continues its matches.
+        // After a restart, nobody is connected yet. The match is then simulated in turn with others, as if it had an IP
+        // address of its own.
         if (addresses.Count == 0) addresses.Add(row.Id);
         var simulation =
             new ServerSimulation(schedulers, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
@@ -52,8 +53,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             [.. (match.People ?? []).Select(static player => RuntimePlayer.FromByteArray(player))];
         double startDelay = isMoved ? StartDelayAfterMove : StartDelay;
         networkMatch = new(row.Id, match.Key, match.Seats.Length, (int)(startDelay * RelayPackets.TicksPerSecond),
-            isMoved,
-            relay.Enqueue, log)
+            isMoved, relay.Enqueue, log)
         {
             Moves = match.Moves, Simulation = simulation, SavedTicks = ticks, IsAwaited = isAwaited,
             InitialPlayers = initialPlayers,
@@ -114,8 +114,8 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
     /// </summary>
     void CallOff(string id, RunningMatch match, NetworkMatch networkMatch, Frame frame)
     {
-        (string, bool)[] seats = networkMatch.IsAbandoned ? [] : [.. match.Seats
-            .Select((seat, slot) => (seat.Player, !LobbySystem.HasCancelled(frame, slot)))
+        (string Player, bool WasReady)[] seats = networkMatch.IsAbandoned ? [] : [.. match.Seats
+            .Select((seat, slot) => (seat.Player, WasReady: !LobbySystem.HasCancelled(frame, slot)))
             .OrderBy(static seat => seat.Player, StringComparer.Ordinal)];
         _ = Record();
 

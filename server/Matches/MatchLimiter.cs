@@ -25,6 +25,7 @@ sealed class MatchLimiter(ConnectedPlayers players)
         var quota = Limits.RunningMatches;
         int matchCount = CountByAccount(account);
         bool countsForAddress = CountsForAddress(account);
+        // New accounts at an IP address share its limit.
         int newPlayers = Math.Max(players.NewPlayers.CountAtAddressOf(account), 1);
         var maxRunning = Math.Clamp(quota.PerAddress / newPlayers, 1, quota.PerAccount);
         if (matchCount >= maxRunning
@@ -36,7 +37,11 @@ sealed class MatchLimiter(ConnectedPlayers players)
     public void Add(NetworkMatch match, string account)
     {
         string? ipAddress = CountsForAddress(account) ? players.GetIpAddress(account) : null;
-        lock (matches) matches.Add(new(match, account, ipAddress));
+        lock (matches)
+        {
+            matches.RemoveAll(static started => started.Match.IsFinished);
+            matches.Add(new(match, account, ipAddress));
+        }
     }
 
     bool CountsForAddress(string account) =>
@@ -47,10 +52,6 @@ sealed class MatchLimiter(ConnectedPlayers players)
 
     int Count(Predicate<StartedMatch> condition)
     {
-        lock (matches)
-        {
-            matches.RemoveAll(static match => match.Match.IsFinished);
-            return matches.Count(match => condition(match));
-        }
+        lock (matches) return matches.Count(started => !started.Match.IsFinished && condition(started));
     }
 }

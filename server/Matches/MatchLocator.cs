@@ -8,8 +8,7 @@ namespace Velmora.Server;
 /// that server stops, the next server that gets such a request continues the match.
 /// </summary>
 sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterEvents clusterEvents, RelayPorts relays,
-    SavedMatches savedMatches, MatchRulesStore rules, MatchHost matchHost,
-    ServerOptions options, ILogger log)
+    SavedMatches savedMatches, MatchRulesStore rules, MatchHost matchHost, ServerOptions options, ILogger log)
 {
     static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
 
@@ -39,7 +38,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         string sql = $"{StoredRow.SelectFrom<RunningMatch>()} and {condition}";
         var row = await database.Read(c => c.QueryFirstOrDefaultAsync<StoredRow>(sql, new { value }));
         var match = row?.Read<RunningMatch>();
-        if (match is { IsOver: false }) await silo.IsRunning(match.Machine);
+        if (match is { IsOver: false }) await silo.IsRunning(match.Machine);            // throws if the server hangs
         return match;
     }
 
@@ -64,7 +63,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         {
             if (!isNew && !await rules.TryLoad(transaction, match.Rules))
                 throw new IncompatibleProgramException(row.Id);
-            match = await MoveHere(transaction, row, match, isNew);
+            match = MoveHere(transaction, row, match, isNew);
         }
         if (match.Machine == database.RunId)
             matchHost.StartMatch(transaction, row, match, isMoved: !isNew, starter: isNew ? accountId : null);
@@ -73,15 +72,16 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     }
 
     /// <summary>Removes a player permanently from a match, whichever server runs it.</summary>
-    public Task RemovePlayer(Transaction transaction, string match, int slot) =>
+    public void RemovePlayer(Transaction transaction, string match, int slot) =>
         clusterEvents.Publish(transaction, new PlayerLeftMatch(match, slot));
 
     /// <summary>Moves a match to this server.</summary>
-    async Task<RunningMatch> MoveHere(Transaction transaction, StoredRow row, RunningMatch match, bool isNew)
+    RunningMatch MoveHere(Transaction transaction, StoredRow row, RunningMatch match, bool isNew)
     {
         int moves = isNew ? 0 : match.Moves + 1;
-        match = match with { Machine = database.RunId, Host = options.PublicHost, Port = relays.Port, Moves = moves };
-        if (!isNew) await clusterEvents.Publish(transaction, new MatchMoved(row.Id, match.Moves));
+        int port = relays.ChoosePort();
+        match = match with { Machine = database.RunId, Host = options.PublicHost, Port = port, Moves = moves };
+        if (!isNew) clusterEvents.Publish(transaction, new MatchMoved(row.Id, match.Moves));
         return match;
     }
 
@@ -131,10 +131,11 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             {
                 if (!await savedMatches.Get(id).IsFree())
                 {
-                    await savedMatches.Get(id)
-                        .Close();                             // another server on this machine runs it
+                    // Another server on this machine runs the match.
+                    await savedMatches.Get(id).Close();
                     return;
                 }
+                // Throws if the match's server hangs. This must come before the transaction, see Silo.IsListed.
                 await Find("id = @value", id);
                 await database.RunTransaction(work => Resume(work, id, age));
                 return;
@@ -175,7 +176,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 
     async Task ContinueMatch(Transaction transaction, StoredRow row, RunningMatch match, bool isAwaited)
     {
-        match = await MoveHere(transaction, row, match, isNew: false);
+        match = MoveHere(transaction, row, match, isNew: false);
         matchHost.StartMatch(transaction, row, match, isMoved: true, isAwaited);
         await store.Replace(transaction, row, match);
     }

@@ -129,8 +129,7 @@ sealed class MatchPlayerFactory(Database database, Lazy<Task<Sim.Content>> conte
         try
         {
             var rows = await Retry.Run(() => database.Read(c => c.QueryAsync<StoredRow>(sql, values)), Attempts,
-                retryDelay,
-                static exception => exception is DbException);
+                retryDelay, static exception => exception is DbException);
             return [.. rows];
         }
         catch (DbException exception)

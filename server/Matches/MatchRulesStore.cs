@@ -33,14 +33,14 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
 
     /// <summary>Loads the rules of a match that has begun on another server or before an update.</summary>
     /// <returns>Whether this server can continue the match.</returns>
-    public async Task<bool> TryLoad(Transaction transaction, string rules)
+    public async Task<bool> TryLoad(Transaction transaction, string fingerprint)
     {
-        if (loadedRules.ContainsKey(rules)) return true;
-        var row = await RowStore.Find<StoredMatchRules>(transaction, rules);
+        if (loadedRules.ContainsKey(fingerprint)) return true;
+        var row = await RowStore.Find<StoredMatchRules>(transaction, fingerprint);
         if (row == null) return false;
         var storedRules = row.Read<StoredMatchRules>();
         if (storedRules.program != program) return false;
-        loadedRules[rules] = new(() => Sim.Content.Load(storedRules.pack));
+        loadedRules[fingerprint] = new(() => Sim.Content.Load(storedRules.pack));
         return true;
     }
 
@@ -48,11 +48,11 @@ sealed class MatchRulesStore(RowStore store, Lazy<Task<Sim.Content>> content, st
     /// Returns the rules of a match. Blocks while they load, so call it only on threads that may wait.
     /// </summary>
     /// <exception cref="InvalidDataException">The match has begun with another program.</exception>
-    public Sim.Content Get(string rules)
+    public Sim.Content Get(string fingerprint)
     {
         var current = content.Value.Result;
-        if (current.Fingerprint == rules) return current;
-        return loadedRules.GetValueOrDefault(rules)?.Value
+        if (current.Fingerprint == fingerprint) return current;
+        return loadedRules.GetValueOrDefault(fingerprint)?.Value
             ?? throw new InvalidDataException("the match has begun with other rules");
     }
 }

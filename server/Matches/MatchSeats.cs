@@ -45,15 +45,18 @@ static class MatchSeats
     {
         var row = await store.Lock<StoredSeat>(transaction, StoredSeat.GetRowId(match, player));
         if (row?.Read<StoredSeat>() is not { left: null } seat) return false;
-        if (seat.gone == true == isBack)
+        bool isGone = seat.gone == true;
+        if (isGone == isBack)
             await store.Replace(transaction, row, seat with { gone = isBack ? null : true });
         return true;
     }
 
     /// <summary>Takes all of the player's seats away.</summary>
-    /// <param name="isMatchRunning">returns whether the match of a seat is running</param>
+    /// <param name="leaveMatch">
+    /// removes the player from the match of a seat, and returns whether that match goes on without them
+    /// </param>
     public static async Task LeaveAll(Transaction transaction, RowStore store, string player,
-        Func<StoredSeat, Task<bool>> isMatchRunning)
+        Func<StoredSeat, Task<bool>> leaveMatch)
     {
         var rows = await transaction.QueryAll<StoredRow>(
             $"{StoredRow.SelectFrom<StoredSeat>()} and owner = @player and data->>'{nameof(StoredSeat.left)}' is null",
@@ -61,8 +64,8 @@ static class MatchSeats
         foreach (var row in rows)
         {
             var seat = row.Read<StoredSeat>();
-            bool isRunning = await isMatchRunning(seat);
-            await store.Replace(transaction, row, seat with { left = isRunning });
+            bool goesOn = await leaveMatch(seat);
+            await store.Replace(transaction, row, seat with { left = goesOn });
         }
     }
 

@@ -39,8 +39,9 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
     async Task<MatchTicket> Enter(string accountId, EnterMatch request)
     {
         string key = await rooms.GetRoomKey(request.Guest, request.Room);
-        Guid? roomId = RoomProperties.IsNameForCode(request.Room) ? (await rooms.Find(request.Guest, request.Room))?.Id
-            : null;
+        Guid? roomId = null;
+        // Another room may have had the same access code before.
+        if (RoomProperties.IsNameForCode(request.Room)) roomId = (await rooms.Find(request.Guest, request.Room))?.Id;
         var lastMatch = await locator.Find("owner = @value and slot = ''", key);
         bool hasMatch = lastMatch != null && (roomId == null || lastMatch.Room == roomId);
         if (hasMatch && !request.IsSpectator)
@@ -106,6 +107,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
         var match = row.Read<RunningMatch>();
         int slot = request.IsSpectator ? -1 : match.GetSlot(accountId);
         if (slot < 0 && !mayWatch) return null;
+        // Clients that already have ticks may show a decided match to its end.
         if (match.IsOver || match.IsDecided && request.KnownTicks == 0)
         {
             if (match.IsLost) throw new CloudException(CloudError.NotFound, EnterMatch.OutdatedMatchMessage);
@@ -144,7 +146,7 @@ sealed class MatchService(Database database, RowStore store, RoomService rooms, 
             bool isPlaying = locator.IsRunning(earlierMatch) && seat.gone != true;
             if (isPlaying && abandonedMatch != null && abandonedMatch != earlierMatchId)
                 throw new CloudException(CloudError.AlreadyDone, earlierMatchId);
-            await locator.RemovePlayer(transaction, earlierMatchId, earlierMatch.GetSlot(accountId));
+            locator.RemovePlayer(transaction, earlierMatchId, earlierMatch.GetSlot(accountId));
             return !earlierMatch.IsDecided;
         });
         await MatchSeats.Assign(transaction, store, match, accountId);

@@ -14,7 +14,8 @@ namespace Velmora.Server;
 /// </summary>
 /// <param name="startDelay">How many ticks the match waits for missing players before it begins.</param>
 /// <param name="isMoved">
-/// Whether the match began on another server, which has stopped. The clients may have ticks that this server lacks.
+/// Whether the match began on a server that has stopped: another one, or this one before a restart. The clients may
+/// have ticks that this server lacks.
 /// </param>
 sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay, bool isMoved, Action<Action> enqueue,
     ILogger log)
@@ -24,38 +25,45 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// <summary>Ticks after which a match ends if no player is connected.</summary>
     const int MaxTicksAlone = 120 * Second;
 
-    /// <summary>
-    /// Maximum ticks to wait for clients to send the match's history: if this server has none of it, and if only the
-    /// end is missing. The history of a long match is a megabyte, which takes time to upload.
-    /// </summary>
-    const int MaxHistoryWait = 15 * Second, MaxHistoryRestWait = 2 * Second;
+    /// <summary>Maximum ticks to wait for a history that this server lacks. It may be a megabyte.</summary>
+    const int MaxHistoryWait = 15 * Second;
 
-    /// <summary>
-    /// Ticks after which a match ends even if players are still connected: since it was decided, and since it began.
-    /// </summary>
-    const int MaxTicksAfterResult = 5 * 60 * Second, MaxTicks = 3 * 60 * 60 * Second;
+    /// <summary>Maximum ticks to wait if only the end of the history is missing.</summary>
+    const int MaxHistoryRestWait = 2 * Second;
 
-    const int InputBytes = 4 + 16;              // a tick number and an input
-    const int TicksPerHistoryPacket = 2000;     // ticks per packet for players who join late
-    // Maximum choices, and raises of the stake, that a player can send at once. Ticks until they can send one more.
-    const int MaxPendingChoices = 5 * RelayPackets.MaxCommandsAhead, TicksPerChoice = 15;
-    // Maximum bytes of a command, such as a chat message of 31 characters, and of a choice of hero, skin and heirlooms.
-    const int MaxCommandBytes = 160, MaxChoiceBytes = 16;
-    const int MaxHistoryBytes = 4 << 20;         // enough for some hours
+    /// <summary>Ticks after its result at which a match ends, even if players are still connected.</summary>
+    const int MaxTicksAfterResult = 5 * 60 * Second;
+
+    /// <summary>Ticks after which a match ends in any case.</summary>
+    const int MaxTicks = 3 * 60 * 60 * Second;
+
+    /// <summary>Maximum choices, and raises of the stake, that a player can send at once.</summary>
+    const int MaxRecentChoices = 5 * RelayPackets.MaxCommandsAhead;
+
+    const int TicksPerChoice = 15;                  // until a player can send one more choice or raise
+    const int ChoiceType = 0;                       // the only type of record that clients send
+    const int MaxCommandBytes = 160;                // such as a chat message of 31 characters
+    const int MaxChoiceBytes = 16;                  // a hero, a skin and heirlooms
+    const int InputBytes = 4 + 16;                  // a tick number and an input
+    const int ChallengeBytes = 1 + sizeof(ulong);   // the kind of packet, and the number to return
+    const int TicksHeaderBytes = 7;                 // kind of packet, first tick, margin, number of early inputs
+    const int TicksPerHistoryPacket = 2000;         // ticks per packet for players who join late
+    const int MaxHistoryBytes = 4 << 20;            // enough for some hours
 
     static readonly MatchRules rules = new();
 
-    /// <summary>
-    /// How many ticks before the end a player may leave, or lose the connection, and still counts as present.
-    /// </summary>
-    const int LeaveTolerance = Second, DisconnectTolerance = 60 * Second;
+    /// <summary>Ticks before the end at which a player may leave and still counts as present.</summary>
+    const int LeaveTolerance = Second;
+
+    /// <summary>Ticks before the end at which a player may lose the connection and still counts as present.</summary>
+    const int DisconnectTolerance = 60 * Second;
 
     readonly List<MatchClient> clients = [];
     readonly List<MatchClient> unconfirmedClients = [];           // clients that haven't confirmed their address
     // How many ticks each player is known to have.
     readonly int[] knownTicks = new int[Frame.MaxPlayers];
-    // Choices and raises that count towards each player's limit, also after they reconnect.
-    readonly int[] pendingChoices = new int[Frame.MaxPlayers];
+    // Choices and raises that each player has sent lately, also before they reconnected.
+    readonly int[] recentChoices = new int[Frame.MaxPlayers];
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> usedPasses = [];
     // Slots of players who haven't left the match. They may still connect, or return.
@@ -83,7 +91,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// <summary>False if the players have been gone for so long that the match only needs a result.</summary>
     public bool IsAwaited { get; init; } = true;
 
-    /// <summary>Whether the match began on another server and hasn't continued on this one.</summary>
+    /// <summary>Whether the match began on a server that has stopped, and hasn't continued on this one.</summary>
     public bool IsAbandoned => isMoved && relay == null;
 
     /// <summary>The players with a seat, before they have chosen anything.</summary>
@@ -96,11 +104,19 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public required Func<MatchClient, Task<int>> GetPaidStake { get; init; }
 
     /// <summary>
-    /// Whether nobody is connected and nobody may still connect or return, or nobody has been connected for a long
-    /// time. Before the match begins, only the second reason counts.
+    /// Whether the match has expired, nobody is left who may return, or nobody has been connected for a long time.
     /// </summary>
-    public bool IsOver => isExpired || clients.Count == 0
-        && (ticks.Log.Count > 0 && (!IsAwaited || awaitedSlots.Count == 0) || ticksAlone > MaxTicksAlone);
+    public bool IsOver
+    {
+        get
+        {
+            if (isExpired) return true;
+            if (clients.Count > 0) return false;
+            bool hasBegun = ticks.Log.Count > 0;
+            bool mayPlayersReturn = IsAwaited && awaitedSlots.Count > 0;
+            return hasBegun && !mayPlayersReturn || ticksAlone > MaxTicksAlone;
+        }
+    }
 
     /// <summary>
     /// Called once when the match should end although players are connected. The handler calls <see cref="Expire"/>
@@ -116,7 +132,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public bool IsFinished => isClosed && Simulation?.IsOver != false;
 
     /// <summary>
-    /// Whether the match began on another server and this one has none of its ticks, so it can't have a result.
+    /// Whether the match began on a server that has stopped, and this one has none of its ticks. Then it can't have a
+    /// result.
     /// </summary>
     public bool HasLostHistory => isMoved && ticks.Log.Count == 0;
 
@@ -161,7 +178,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     void HandleChallengeResponse(MatchClient client, ReadOnlySpan<byte> response)
     {
         if (response.SequenceEqual(RelayPackets.BuildAddressProof(client.Challenge))) ConfirmClient(client);
-        else if (response.Length > sizeof(ulong)) SendChallenge(client);
+        else if (response.Length >= ChallengeBytes) SendChallenge(client);
     }
 
     void ConfirmClient(MatchClient client)
@@ -180,7 +197,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     public void Leave(MatchClient client, bool isPermanent)
     {
         unconfirmedClients.Remove(client);
-        if (clients.Remove(client) && isPermanent) RemoveAwaited(client.Slot);
+        if (clients.Remove(client) && isPermanent) RemoveAwaited(client.Slot);          // does nothing for spectators
     }
 
     /// <summary>Removes players at once, without waiting for their connections to close.</summary>
@@ -220,7 +237,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         Disconnect(client => client.Slot == slot);
     }
 
-    public void RemoveSpectator(string player) => Disconnect(client => client.Slot < 0 && client.AccountId == player);
+    public void RemoveSpectator(string accountId) =>
+        Disconnect(client => client.Slot < 0 && client.AccountId == accountId);
 
     void Disconnect(Predicate<MatchClient> condition)
     {
@@ -264,12 +282,13 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
             TimeUp?.Invoke();
         }
         if (ticks.Log.Count % TicksPerChoice == 0)
-            for (int slot = 0; slot < playerCount; slot++) pendingChoices[slot] = Math.Max(pendingChoices[slot] - 1, 0);
+            for (int slot = 0; slot < playerCount; slot++) recentChoices[slot] = Math.Max(recentChoices[slot] - 1, 0);
         if (relay == null)
         {
             if (isMoved && !TryLoadSavedTicks()) return;
             if (clients.Count > 0) startWaitTicks++;
-            if (startWaitTicks > startDelay || clients.Count(g => g.Slot >= 0) == playerCount) Begin();
+            if (startWaitTicks > startDelay || clients.Count(static client => client.Slot >= 0) == playerCount)
+                TryBegin();
             return;
         }
         relay.CloseTick();
@@ -291,6 +310,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     {
         if (loadedTicks == null && SavedTicks != null) loadedTicks = SavedTicks.Read(rules, key);
         if (loadedTicks is { IsCompleted: false }) return false;
+        // This method runs in each tick until the match begins, but continues from the saved ticks once.
         if (loadedTicks?.Result is { } earlierTicks && ticks != earlierTicks) ContinueFrom(earlierTicks);
         return true;
     }
@@ -306,7 +326,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// Starts the match. If clients claim to have more ticks than this server, the server first requests these ticks.
     /// The total wait is limited, because a client could make such a claim at each connection and never respond.
     /// </summary>
-    void Begin()
+    void TryBegin()
     {
         var longestTicks = claimedTicks ?? ticks;
         MatchClient[] sources = isMoved
@@ -329,7 +349,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     void ReceiveHistory(MatchClient client, NetDataReader packet)
     {
         if (!client.IsHistoryRequested || relay != null || client.HasSentHistory) return;
-        client.HasSentHistory = ReadByte(packet) == 0;
+        bool isLastPart = ReadByte(packet) == 0;
+        client.HasSentHistory = isLastPart;
         client.ReceivedHistory.Write(packet.GetRemainingBytesSpan());
         if (client.ReceivedHistory.Length > MaxHistoryBytes) throw new InvalidDataException("the history is too long");
         if (!client.HasSentHistory) return;
@@ -343,6 +364,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
             var verifiedTicks = SignedTicks.Read(rules, key, signature, allTicks);
             enqueue(() =>
             {
+                // From now on only ticks that are proved count. Without any, the match no longer waits for this client.
                 client.TicksOnArrival = verifiedTicks?.Log.Count ?? 0;
                 if (client.TicksOnArrival > (claimedTicks ?? ticks).Log.Count) claimedTicks = verifiedTicks;
             });
@@ -361,7 +383,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         bool isGenuine = ticks.Verify(client.TicksOnArrival, client.Signature);
         client.ConfirmedTicks = isGenuine ? client.TicksOnArrival : 0;
         client.PromisedTicks = client.ConfirmedTicks;
-        if (client.Slot >= 0) relay!.DropQueued(client.Slot);
+        if (client.Slot >= 0) relay!.DropQueued(client.Slot);           // the client sends its pending commands again
         packet.Reset();
         packet.Put((byte)FromRelay.Welcome);
         packet.Put(client.ConfirmedTicks);
@@ -391,10 +413,12 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     void Send(MatchClient client)
     {
         int firstTick = Math.Max(client.ConfirmedTicks, client.PromisedTicks);
+        // The client first has to confirm the part that was sent reliably.
         if (firstTick - client.ConfirmedTicks >= TicksPerHistoryPacket) return;
         int endTick = ticks.Log.Count;
         int maxBytes = client.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable);
-        int freeBytes = maxBytes - ticks.Log.Between(firstTick, endTick).Length - 7 - RelayPackets.SignatureBytes;
+        int freeBytes = maxBytes - TicksHeaderBytes - ticks.Log.Between(firstTick, endTick).Length
+            - RelayPackets.SignatureBytes;
         bool fitsPacket = freeBytes >= 0;
         if (!fitsPacket)
         {
@@ -446,7 +470,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         if (kind == ToRelay.History) ReceiveHistory(client, packet);
         if (relay == null) return;
         if (kind == ToRelay.Inputs) HandleInputs(client, packet);
-        else if (client.Slot < 0) return;
+        else if (client.Slot < 0) return;               // spectators only confirm ticks
         else if (kind is ToRelay.Command or ToRelay.Record)
         {
             int type = ReadByte(packet);
@@ -454,13 +478,13 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
             int tick = packet.GetInt();
             if (kind == ToRelay.Command)
                 HandleCommand(client, Read(packet, rules.Commands[type](), MaxCommandBytes), tick);
-            else if (type == 0) CheckChoices(client, Read(packet, new PlayerChoice(), MaxChoiceBytes));
+            else if (type == ChoiceType) QueueCheck(client, Read(packet, new PlayerChoice(), MaxChoiceBytes));
         }
     }
 
     void HandleCommand(MatchClient client, INetworkMessage command, int tick)
     {
-        if (command is RaiseCommand) CheckChoices(client, command, tick);
+        if (command is RaiseCommand) QueueCheck(client, command, tick);
         else relay!.ReceiveCommand(client.Slot, command, tick,
             isSignal: command is InputMessageCommand or PinnedMessage);
     }
@@ -469,17 +493,17 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
     /// Checks a choice or a raise against the player's account. No message is dropped. A client that sends too many is
     /// disconnected, and repeats those that no tick contains when it reconnects.
     /// </summary>
-    void CheckChoices(MatchClient client, INetworkMessage message, int tick = 0)
+    void QueueCheck(MatchClient client, INetworkMessage message, int tick = 0)
     {
-        if (pendingChoices[client.Slot] == MaxPendingChoices)
+        if (recentChoices[client.Slot] == MaxRecentChoices)
             throw new InvalidDataException("too many choices and raises at once");
-        pendingChoices[client.Slot]++;
+        recentChoices[client.Slot]++;
         client.PendingMessages.Add((message, tick));
-        if (!client.IsBeingChecked) CheckChoices(client);
+        if (!client.IsBeingChecked) CheckPending(client);
     }
 
     /// <summary>Checks all pending messages of the player with a single query.</summary>
-    void CheckChoices(MatchClient client)
+    void CheckPending(MatchClient client)
     {
         var messages = client.PendingMessages;
         client.PendingMessages = [];
@@ -488,7 +512,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         Task.Run(async () =>                        // SQLite blocks the calling thread
         {
             var query = QueryAccount();
-            await Task.WhenAny(query);
+            await Task.WhenAny(query);                  // doesn't throw: the match's thread handles exceptions
             enqueue(() => HandleSafely(client, () => ApplyChecked(query.GetAwaiter().GetResult())));
         });
 
@@ -499,7 +523,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
             return (records, paid);
         }
 
-        // Everybody sees the stakes on the scoreboard. An unpaid raise is replaced by an empty one, not dropped,
+        // All players see the stakes, so an unpaid raise mustn't count. It is replaced by an empty one, not dropped,
         // because the client counts how many of its commands arrive.
         void ApplyChecked((RuntimePlayer[] Records, int Paid) result)
         {
@@ -514,13 +538,14 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
                     nextRecord++;
                 }
             client.IsBeingChecked = false;
-            if (client.PendingMessages.Count > 0) CheckChoices(client);
+            if (client.PendingMessages.Count > 0) CheckPending(client);
         }
     }
 
     void HandleInputs(MatchClient client, NetDataReader packet)
     {
-        if (packet.AvailableBytes % InputBytes != 4) throw new InvalidDataException("invalid list of inputs");
+        // The packet contains the number of received ticks, then the inputs.
+        if (packet.AvailableBytes % InputBytes != sizeof(int)) throw new InvalidDataException("invalid list of inputs");
         int receivedTicks = packet.GetInt();
         if (receivedTicks <= ticks.Log.Count) client.ConfirmedTicks = Math.Max(client.ConfirmedTicks, receivedTicks);
         if (client.Slot < 0) return;
@@ -566,25 +591,30 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     /// <summary>Whether the other connection has the same player and seat.</summary>
     public bool HasSameSeat(MatchClient other) => other.AccountId == AccountId && other.Slot == Slot;
 
-    /// <summary>The number of ticks that the client had when it connected, and their signature.</summary>
+    /// <summary>The number of ticks that the client had when it connected.</summary>
     public int TicksOnArrival;
+
+    /// <summary>The signature of these ticks.</summary>
     public required byte[] Signature;
 
-    /// <summary>
-    /// The match's history on an earlier server, as far as the client has sent it. The flags say whether the server has
-    /// asked the client for it, and whether it is complete.
-    /// </summary>
+    /// <summary>The match's history on an earlier server, as far as the client has sent it.</summary>
     public MemoryStream ReceivedHistory = new();
-    public bool IsHistoryRequested, HasSentHistory;
 
-    /// <summary>
-    /// The choices and raises to check against the account, and whether earlier ones are being checked.
-    /// </summary>
+    /// <summary>Whether this server has asked the client for the history.</summary>
+    public bool IsHistoryRequested;
+
+    /// <summary>Whether the client has sent the last part of it.</summary>
+    public bool HasSentHistory;
+
+    /// <summary>The choices and raises to check against the account.</summary>
     public List<(INetworkMessage Message, int Tick)> PendingMessages = [];
+
+    /// <summary>Whether earlier choices or raises are being checked.</summary>
     public bool IsBeingChecked;
 
-    /// <summary>
-    /// The number of ticks that the client has, and that it will have once the reliable packets arrive.
-    /// </summary>
-    public int ConfirmedTicks, PromisedTicks;
+    /// <summary>The number of ticks that the client has.</summary>
+    public int ConfirmedTicks;
+
+    /// <summary>The number of ticks that the client will have once the reliable packets arrive.</summary>
+    public int PromisedTicks;
 }

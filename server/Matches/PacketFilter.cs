@@ -110,6 +110,7 @@ sealed class PacketFilter(Func<ReadOnlySpan<byte>, PacketCipher?> usePass) : Pac
 
     public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length)
     {
+        // The relay responds to a new client before Add is called.
         if ((players.GetValueOrDefault(to)?.Cipher ?? NewSenderCipher) is { } cipher)
             cipher.Encrypt(ref data, offset, ref length);
         else length = 0;

@@ -56,23 +56,20 @@ sealed class RelayPorts : IDisposable
 
     public int MatchCount => Ports.Sum(static relay => relay.MatchCount);
 
-    /// <summary>The port for the next match.</summary>
-    public int Port
+    /// <summary>Returns the port for the next match. Opens another one if the others are full.</summary>
+    public int ChoosePort()
     {
-        get
+        lock (relays)
         {
-            lock (relays)
+            if (relays.Find(static relay => relay.MatchCount < MatchesPerPort) is { } free) return free.Port;
+            // If the next port is taken, matches share the ports that are open.
+            if (relays.Count < Environment.ProcessorCount
+                && TryOpenPort(port == 0 ? 0 : relays[^1].Port + 1) is { } next)
             {
-                if (relays.Find(static relay => relay.MatchCount < MatchesPerPort) is { } free) return free.Port;
-                // If the next port is taken, matches share the ports that are open.
-                if (relays.Count < Environment.ProcessorCount
-                    && TryOpenPort(port == 0 ? 0 : relays[^1].Port + 1) is { } next)
-                {
-                    relays.Add(next);
-                    return next.Port;
-                }
-                return relays.MinBy(static relay => relay.MatchCount)!.Port;
+                relays.Add(next);
+                return next.Port;
             }
+            return relays.MinBy(static relay => relay.MatchCount)!.Port;
         }
     }
 

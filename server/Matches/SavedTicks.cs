@@ -27,6 +27,7 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
     /// <summary>Call it after each tick.</summary>
     public void Add(SignedTicks ticks)
     {
+        // The match has just begun, or has continued from ticks that a player had. Then all ticks are written again.
         if (ticks != signedTicks) (signedTicks, queuedTicks) = (ticks, 0);
         if (ticks.Log.Count - queuedTicks >= TicksPerPiece) QueueNewTicks();
     }
@@ -42,7 +43,8 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
     }
 
     /// <summary>
-    /// Returns whether no other server on this machine uses the file. The server that runs a match keeps its file open.
+    /// Returns whether the file exists and no other server on this machine uses it. The server that runs a match keeps
+    /// its file open.
     /// </summary>
     public Task<bool> IsFree() => Enqueue(() =>
     {
@@ -154,6 +156,7 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
             if (extendedTicks == null || extendedTicks.Log.Count != firstTick) break;
             var signature = pieces.Slice(position + 8, RelayPackets.SignatureBytes);
             var ticks = pieces.Slice(position + HeaderBytes, length);
+            // The invalid piece is already in extendedTicks. Read again without it.
             if (!extendedTicks.Add(signature, ticks)) return Read(rules, key, pieces[..position], out end);
             validTicks = extendedTicks;
             position += HeaderBytes + length;

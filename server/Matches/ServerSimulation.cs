@@ -23,7 +23,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
 
     readonly TickInput input = new();
     Task lastTask = Task.CompletedTask;
-    TickLog? reader;
+    TickLog? decoder;                       // only decodes ticks, and contains none
     Frame? frame;
     int simulatedTicks;
     volatile bool isOver, isDecided;
@@ -93,14 +93,15 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
 
     void Play(GameRules rules, byte[] ticks)
     {
-        reader ??= new(rules);
+        decoder ??= new(rules);
         int position = 0;
         while (position < ticks.Length && !isOver)
         {
-            position += reader.Read(ticks.AsSpan(position), input);
+            position += decoder.Read(ticks.AsSpan(position), input);
             Step();
         }
-        for (int slot = 0; slot < players.Length && frame != null; slot++)
+        if (frame == null) return;
+        for (int slot = 0; slot < players.Length; slot++)
             Volatile.Write(ref players[slot], frame.GetPlayerData(slot));
     }
 
@@ -135,6 +136,7 @@ sealed class ServerSimulation(SimulationSchedulers schedulers, IReadOnlyCollecti
         if (isOver || frame.Global.Status != GamePlayStatus.Finished) return;
         isDecided = true;
         isOver = true;
+        // The tick that finishes the match always raises this event.
         frame.HasRaised(out EventGameEnded end);
         onEnded(frame, end.VictoriousTeam);
         Stop();
@@ -182,7 +184,9 @@ sealed class SimulationScheduler(int cores)
             queue.Add(addresses.MinBy(queue.CountWaiting)!, isAccountOverQuota: false, () =>
             {
                 step();
-                completion.SetResult();            // adds the match's next step before another match gets its turn
+                // This continues the waiting method at once, on this thread. So the match's next step is in the queue
+                // before another match gets its turn.
+                completion.SetResult();
             });
             if (freeCores == 0) return completion.Task;
             freeCores--;

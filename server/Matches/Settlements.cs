@@ -28,6 +28,8 @@ sealed class Settlements(Database database, RowStore store, LostMatches lostMatc
                 return true;
             });
             await MatchSeats.AddStake(transaction, store, request.Match, accountId, request.Amount);
+            // Check this last. The match may have ended while this request waited for the locks. The exception undoes
+            // the payment.
             if (await Find(transaction, request.Match) != null)
                 throw new CloudException(CloudError.AlreadyDone, "the pot has been divided");
             return result;
@@ -95,6 +97,7 @@ sealed class Settlements(Database database, RowStore store, LostMatches lostMatc
         while (!await TryStep(transaction => SaveResult(transaction, result))) await Task.Delay(retryDelay);
         foreach (var seat in result.Seats) await TryStep(transaction => Settle(transaction, seat.Player, result.Match));
 
+        // Returns whether the step is finished: stored, or refused for good.
         async Task<bool> TryStep<T>(Func<Transaction, Task<T>> step)
         {
             try
@@ -106,16 +109,15 @@ sealed class Settlements(Database database, RowStore store, LostMatches lostMatc
             catch (Exception exception) when (exception is DbException or CloudException)
             {
                 log.LogWarning(exception,
-                    "The result of match {Match} can't be stored yet. The server tries again later",
-                    result.Match);
+                    "The result of match {Match} can't be stored yet. The server tries again later", result.Match);
                 return exception is CloudException { IsTransient: false };
             }
         }
     }
 
     /// <summary>
-    /// Records that some players weren't ready for a match and let the others down. Players who have never entered the
-    /// game have no data and are skipped.
+    /// Records that a match was called off. Suspends the players who weren't ready, and counts it for the others.
+    /// Players who have never entered the game have no data and are skipped.
     /// </summary>
     /// <param name="seats">Sorted, so that concurrent changes lock them in the same order.</param>
     public async Task CallOff(Transaction transaction, IEnumerable<(string Player, bool WasReady)> seats)
@@ -162,7 +164,7 @@ sealed class Settlements(Database database, RowStore store, LostMatches lostMatc
         if (await store.Add(transaction, "", result, result.Match) == null) return false;
         if (MatchMode.Of(result.Mode).Opponents == Opponents.Strangers)
             await credit.PenalizeMisconduct(transaction, result);
-        var scores = result.GetScoresFor("");
+        var scores = result.GetScoresFor("");           // from nobody's point of view
         var details = new MatchHistoryDetails
         {
             totalScore = scores.KillScore, TeamA = scores.FormatTeam(0), TeamB = scores.FormatTeam(1),

@@ -48,7 +48,8 @@ sealed class SignedTicks(GameRules rules, byte[] key)
         count >= 0 && count <= Log.Count && CryptographicOperations.FixedTimeEquals(GetSignature(count), signature);
 
     /// <summary>
-    /// For each slot, the last tick with input from its player. Covers only ticks that <see cref="Add"/> has read.
+    /// For each slot, the number of ticks up to the last one in which its player was present. Covers only ticks that
+    /// <see cref="Add"/> has read.
     /// </summary>
     public int[] LastInputTicks { get; } = new int[Frame.MaxPlayers];
 
@@ -70,7 +71,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
             {
                 position += Log.AddNext(ticks[position..]);
                 for (int slot = 0; slot < LastInputTicks.Length; slot++)
-                    if (Log.LastTick.Slots[slot].Flags == 0) LastInputTicks[slot] = Log.Count;
+                    if (Log.LastTick.Slots[slot].IsPresent) LastInputTicks[slot] = Log.Count;
                 Sign();
             }
         }

@@ -20,11 +20,16 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
 {
     const int MaxReportPenalty = 12, BeginnerMatches = 6;
 
+    // Keys of the mails' texts.
+    const string ReportedPlayerMail = "举报反馈1", NothingFoundMail = "举报反馈2", ReportConfirmedMail = "举报反馈3",
+        AutomaticPenaltyMail = "举报反馈4";
+
     public void RegisterHandlers(RequestDispatcher dispatcher) => dispatcher.HandleChange<Accuse, bool>(HandleReport);
 
     public async Task PenalizeMisconduct(Transaction transaction, MatchResult result)
     {
         if (edition.IsTestUser) return;
+        // Lock the players always in the same order, to prevent deadlocks.
         foreach (var conduct in Assess(result).Where(conduct => result.FindSeat(conduct.Hero.UserId) != null)
             .OrderBy(static conduct => conduct.Hero.UserId, StringComparer.Ordinal))
         {
@@ -33,7 +38,8 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
             var (deduction, _) =
                 await DeductCredit(transaction, conduct.Hero, penalties.Sum(static penalty => penalty.Cut));
             var reasons = penalties.Select(static penalty => penalty.Reason);
-            await SendMail(transaction, conduct.Hero.UserId, "举报反馈4", result.Mode, reasons, null, deduction, null);
+            await SendMail(transaction, conduct.Hero.UserId, AutomaticPenaltyMail, result.Mode, reasons,
+                deduction: deduction);
         }
     }
 
@@ -51,7 +57,8 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
             throw new CloudException(CloudError.BadRequest, "the report is too long");
         if (await Settlements.Find(transaction, report.Match) is not { } result)
         {
-            if (await MatchSeats.HasLeft(transaction, report.Match, accountId) == null)
+            bool hadSeat = await MatchSeats.HasLeft(transaction, report.Match, accountId) != null;
+            if (!hadSeat)
                 throw new CloudException(CloudError.NotFound, "the player wasn't in this match");
             if (await lostMatches.IsLost(report.Match, await RowStore.Find<RunningMatch>(transaction, report.Match)))
                 throw new CloudException(CloudError.Gone, "the match will never have a result");
@@ -74,17 +81,19 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
         int deduction = provenPenalties.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
         if (deduction <= 0 || await IsBeginner(transaction, report.Player))
         {
-            await SendMail(transaction, accountId, "举报反馈2", result.Mode, [], conduct.Hero.Nickname, null, null);
+            await SendMail(transaction, accountId, NothingFoundMail, result.Mode, [], conduct.Hero.Nickname);
             return true;
         }
         string[] reasons = [.. provenPenalties.Select(static r => r.Reason)];
         int earlierCost = earlierReports.Sum(static row => row.Read<ConductReport>().cost ?? 0);
-        (deduction, int total) =
+        var (deducted, total) =
             await DeductCredit(transaction, conduct.Hero, Math.Min(deduction, MaxReportPenalty - earlierCost));
-        await store.Replace(transaction, reportRow, conductReport with { cost = deduction });
-        if (deduction > 0)
-            await SendMail(transaction, report.Player, "举报反馈1", result.Mode, reasons, null, deduction, total);
-        await SendMail(transaction, accountId, "举报反馈3", result.Mode, reasons, conduct.Hero.Nickname, deduction, total);
+        await store.Replace(transaction, reportRow, conductReport with { cost = deducted });
+        if (deducted > 0)
+            await SendMail(transaction, report.Player, ReportedPlayerMail, result.Mode, reasons,
+                deduction: deducted, total: total);
+        await SendMail(transaction, accountId, ReportConfirmedMail, result.Mode, reasons, conduct.Hero.Nickname,
+            deducted, total);
         return true;
     }
 
@@ -96,7 +105,7 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
         ((await RowStore.Read<MatchStatistics>(transaction, accountId))?.MatchesStarted ?? 0) < BeginnerMatches;
 
     /// <returns>The credit that was taken now, and in total.</returns>
-    async Task<(int, int)> DeductCredit(Transaction transaction, HeroResult hero, int deduction)
+    async Task<(int Deducted, int Total)> DeductCredit(Transaction transaction, HeroResult hero, int deduction)
     {
         int total = 0;
         await store.Update<Credit>(transaction, hero.UserId, credit =>
@@ -111,7 +120,7 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
     }
 
     Task SendMail(Transaction transaction, string accountId, string key, MatchModeType mode,
-        IEnumerable<string> reasons, string? target, int? deduction, int? total) =>
+        IEnumerable<string> reasons, string? target = null, int? deduction = null, int? total = null) =>
         store.Add(transaction, accountId, new PlayerMail
         {
             title = "举报反馈",

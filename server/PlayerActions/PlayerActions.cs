@@ -4,6 +4,7 @@ namespace Velmora.Server;
 
 /// <summary>A change of a player's vouchers.</summary>
 /// <param name="key">The action that has changed the number of vouchers.</param>
+/// <param name="content">Unused, always empty.</param>
 /// <param name="amount">How many vouchers the player has gained, or lost if it is negative.</param>
 /// <param name="voucher">How many vouchers the player has after the change.</param>
 sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow
@@ -40,19 +41,21 @@ sealed class PlayerActions(RowStore store, TimeProvider clock)
     {
         var lockedRows = new Dictionary<string, StoredRow?>();
         var rows = new List<Row>();
-        var classesByIsGlobal = classes.Append(Prices.Class).Distinct()
-            .ToLookup(static name => RowPolicy.Find(name)?.IsGlobal == true);
-        foreach (string name in classesByIsGlobal[false].Order(StringComparer.Ordinal).Prepend(Account.Class))
+        string[] allClasses = [.. classes.Append(Prices.Class).Distinct()];
+        string[] globalClasses = [.. allClasses.Where(static name => RowPolicy.Find(name)?.IsGlobal == true)];
+        // Lock the rows always in the same order, the account first, to prevent deadlocks.
+        foreach (string name in allClasses.Except(globalClasses).Order(StringComparer.Ordinal).Prepend(Account.Class))
         {
-            var row = await store.Lock(transaction, name, null, accountId);
+            var row = await store.Lock(transaction, name, id: null, accountId);
             lockedRows[name] = row;
             if (row == null && name == Account.Class)
                 throw new CloudException(CloudError.NotFound, "this player hasn't entered the game yet");
             rows.Add(row != null ? new(row.AsRowData) : Row.Empty(name));
         }
-        var globalRows = await store.GetGlobal(transaction, [.. classesByIsGlobal[true]]);
+        var globalRows = await store.GetGlobal(transaction, globalClasses);
         rows.AddRange(globalRows.Select(static row => new Row(row.AsRowData)));
-        int lastVouchers = rows[0].As<Account>().voucher;
+        var account = rows[0].As<Account>();
+        int lastVouchers = account.voucher;
         var context = new ActionContext(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T result = rule(context);
         var changedRows = new List<RowData>();
@@ -62,7 +65,7 @@ sealed class PlayerActions(RowStore store, TimeProvider clock)
                 await store.SaveFields(transaction, row.Class, accountId, lockedRows[row.Class], row.ChangedFields);
             changedRows.Add(RowPolicy.ForOwner(savedRow.AsRowData));
         }
-        int newVouchers = rows[0].As<Account>().voucher;
+        int newVouchers = account.voucher;
         if (newVouchers != lastVouchers)
             await store.Add(transaction, accountId,
                 new VoucherChange(reason, "", newVouchers - lastVouchers, newVouchers));

@@ -68,7 +68,9 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
             account.userAvatar = user.Avatar;
             account.freeChangeNameCount = 1;
             account.isfirstWeekRewards = true;
-            if (edition.IsTestUser) (account.coin, account.cash) = (TesterCoins, TesterTickets);
+            if (!edition.IsTestUser) return;
+            account.coin = TesterCoins;
+            account.cash = TesterTickets;
         });
     }
 
@@ -92,7 +94,7 @@ sealed class PlayerLoader(Database database, RowStore store, PlayerActions playe
     {
         var receivedIds = receivedIdList.Split('&').ToHashSet();
         var globalRewards = await store.GetGlobal(transaction, RewardForAllPlayers.Class);
-        var newRewards = globalRewards.Where(globalReward => receivedIds.Add(globalReward.Id)).ToArray();
+        var newRewards = globalRewards.Where(globalReward => !receivedIds.Contains(globalReward.Id)).ToArray();
         foreach (var globalReward in newRewards)
             await store.Add(transaction, accountId, globalReward.As<RewardForAllPlayers>().ToMail());
         if (newRewards.Length > 0)

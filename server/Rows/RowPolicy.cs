@@ -165,7 +165,7 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
             .Select(static entry => entry.Key)
     ];
 
-    /// <summary>Returns a row as its owner's client receives it.</summary>
+    /// <summary>Returns a row as its owner's client receives it. Changes the given row.</summary>
     public static RowData ForOwner(RowData row)
     {
         if (Find(row.Class)?.FieldHiddenFromOwner is { } field) row.Fields.Remove(field);
@@ -206,9 +206,9 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         if (WritableFields == null) return;
         foreach (string field in fields)
         {
-            if (Limits.GetJsonLength(newFields[field]) <= WritableFields.GetValueOrDefault(field, -1)) continue;
             if (!WritableFields.TryGetValue(field, out int maxLength)) throw NotWritable;
-            throw new CloudException(CloudError.TooLarge, $"{field} holds {maxLength} characters at most");
+            if (Limits.GetJsonLength(newFields[field]) > maxLength)
+                throw new CloudException(CloudError.TooLarge, $"{field} holds {maxLength} characters at most");
         }
     }
 

@@ -33,6 +33,7 @@ record StoredRow(string Class, string Id, string Owner, long Created, long Updat
         IEnumerable<string> players) =>
         $"{SelectFromAny(classes)} and owner in {SqlQuery.AddInClause(values, "player", players)} and slot = ''";
 
+    /// <summary>The fields. Each call parses them, so keep the result.</summary>
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
     /// <summary>The row as clients get it.</summary>
@@ -63,7 +64,7 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
     void SendAfterCommit(Transaction transaction, StoredRow row)
     {
         if (Send is not { } send || row.Owner == "" || !RowPolicy.SyncedClasses.Contains(row.Class)) return;
-        if (transaction.Rows.Count == 0)
+        if (transaction.Rows.Count == 0)                // one action sends all rows of the transaction
             transaction.AfterCommit(() =>
             {
                 foreach (var rows in transaction.Rows.GroupBy(static row => row.Key.Owner, static row => row.Value))
@@ -78,10 +79,10 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         var policy = RowPolicy.Require(className);
         ValueCheck.Check(changes);
         policy.CheckTypes(Merge([], changes));
-        var row = await Lock(transaction, className, null, player);
+        var row = await Lock(transaction, className, id: null, player);
         policy.CheckWritable(isNew: row == null);
         row ??= await Insert(transaction, className, ids.Next(), player, new Fields { ["userId"] = player })
-            ?? await Lock(transaction, className, null, player);           // another request has just created it
+            ?? await Lock(transaction, className, id: null, player);       // another request has just created it
         var newFields = WithValues(row!, changes);
         policy.Check(changes.Keys.Select(static field => field.Split('/')[0]), newFields);
         var savedRow = await Replace(transaction, row!, newFields);
@@ -111,28 +112,35 @@ sealed partial class RowStore(Database database, IdGenerator ids, TimeProvider c
         var newFields = new Values(fields);
         var maps = new Dictionary<string, Values>();
         foreach (var (name, value) in changes ?? [])
-            if (name.Split('/', 2) is not [var map, var entry])
-            {
-                newFields[name] = value;
-                maps.Remove(name);
-            }
-            else
+        {
+            if (name.Split('/', 2) is [var map, var entry])
             {
                 if (!maps.TryGetValue(map, out var entries))
                 {
-                    entries = [];
+                    entries = ReadMap(newFields, map);
                     maps[map] = entries;
-                    if (newFields.TryGetValue(map, out var oldMap) && oldMap.ValueKind == JsonValueKind.Object)
-                        foreach (var oldEntry in oldMap.EnumerateObject()) entries[oldEntry.Name] = oldEntry.Value;
                 }
                 entries[entry] = value;
+                continue;
             }
+            newFields[name] = value;
+            maps.Remove(name);                          // earlier changes of single entries don't count any more
+        }
         foreach (var (map, entries) in maps) newFields[map] = CloudJson.Write(entries);
         return newFields;
     }
 
+    static Values ReadMap(Values fields, string name)
+    {
+        var entries = new Values();
+        if (fields.TryGetValue(name, out var map) && map.ValueKind == JsonValueKind.Object)
+            foreach (var entry in map.EnumerateObject()) entries[entry.Name] = entry.Value;
+        return entries;
+    }
+
     public async Task<StoredRow> Replace(Transaction transaction, StoredRow row, Values fields)
     {
+        // The time is later than before, even if the clock was set back.
         row = row with { Data = Serialize(fields), Updated = Math.Max(Now, row.Updated + 1) };
         transaction.CharactersWritten += row.Data.Length;
         string dataSql = transaction.Json("@Data");

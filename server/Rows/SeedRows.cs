@@ -35,7 +35,8 @@ sealed class SeedRows(RowStore store, string dataFolder, Edition edition, bool h
             {
                 var row = rows[i]!.AsObject();
                 if (className == Prices.Class) AddPrices(row);
-                await Write(transaction, className, i.ToString("x24"), row, updatesExisting: true);
+                string id = i.ToString("x24");          // the row's place in the file, with 24 digits as all IDs
+                await Write(transaction, className, id, row, updatesExisting: true);
             }
         return true;
     }

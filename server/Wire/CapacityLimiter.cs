@@ -61,7 +61,7 @@ sealed class CapacityLimiter(CapacityQuota limit)
     /// <param name="size">The bytes that the entry uses now; 0 when the server no longer keeps it.</param>
     public void SetSize(Usage entry, long size)
     {
-        Queue<Usage>? disconnected = null;
+        List<Usage>? disconnected = null;                   // rarely needed
         lock (stateLock)
         {
             Change(entry, size);
@@ -74,12 +74,14 @@ sealed class CapacityLimiter(CapacityQuota limit)
             while (totalSize > limit.PerServer)
                 Disconnect(FindEntryToClose(addresses.Values.MaxBy(static usages => usages.Size)!));
         }
+        if (disconnected == null) return;
         // Connections are closed outside the lock, because closing takes long and would delay new clients.
-        while (disconnected?.TryDequeue(out var usage) == true) usage.Client.Close();
+        foreach (var usage in disconnected) usage.Client.Close();
 
         void Disconnect(Usage usage)
         {
-            (disconnected ??= []).Enqueue(usage);
+            disconnected ??= [];
+            disconnected.Add(usage);
             Change(usage, 0);
         }
     }

@@ -9,7 +9,7 @@ namespace Velmora.Server;
 sealed class ClientConnection(string connectionId, string serverHost, string clientIpAddress, Action close)
 {
     const int MaxStoredResponses = 50;
-    const string ItemKey = "visitor";
+    const string ItemKey = "client";
 
     /// <summary>Creates the client of a new connection.</summary>
     public static ClientConnection Create(ConnectionContext context, HttpContext http)
@@ -38,8 +38,8 @@ sealed class ClientConnection(string connectionId, string serverHost, string cli
     /// <summary>Whether the connection has ended. A request may still be running.</summary>
     public bool IsClosed { get; set; }
 
-    /// <summary>Allows one search at a time, because long lists use much memory while they are built.</summary>
-    public SemaphoreSlim SearchLock { get; } = new(1);
+    /// <summary>Allows one long list at a time, because it uses much memory while it is built.</summary>
+    public SemaphoreSlim LongListLock { get; } = new(1);
 
     /// <summary>Called with the account that has signed in.</summary>
     public Action<string?>? OnAccountChanged { private get; init; }

@@ -36,7 +36,7 @@ sealed class ClusterEvents
     /// <summary>
     /// Sends a message when the transaction has been committed. If the transaction fails, sends nothing.
     /// </summary>
-    public Task Publish<T>(Transaction transaction, T message) where T : IClusterEvent
+    public void Publish<T>(Transaction transaction, T message) where T : IClusterEvent
     {
         string text = Serialize(message);
         transaction.AfterCommit(() =>
@@ -44,7 +44,6 @@ sealed class ClusterEvents
             _ = Broadcast?.Invoke(text);
             HandleMessage(text);
         });
-        return Task.CompletedTask;
     }
 
     /// <summary>Sends a message to the other servers at once, without waiting for a commit.</summary>

@@ -15,7 +15,7 @@ sealed class ConnectedPlayers
     public ConnectedPlayers(ClusterEvents clusterEvents)
     {
         Events = clusterEvents;
-        clusterEvents.Subscribe<PlayerNotification>(message => Notify(message.Account, message.Notice));
+        clusterEvents.Subscribe<PlayerNotification>(message => NotifyLocal(message.Account, message.Notice));
         clusterEvents.Subscribe<PlayerRenamed>(change =>
         {
             foreach (var client in connections.GetValueOrDefault(change.Account)?.Values ?? [])
@@ -49,7 +49,10 @@ sealed class ConnectedPlayers
     /// </summary>
     public event Action<string>? LastConnectionClosed;
 
-    /// <summary>Returns a player's IP address.</summary>
+    /// <summary>
+    /// Returns a player's IP address. If they aren't connected to this server, returns their account ID, so that limits
+    /// have a key.
+    /// </summary>
     public string GetIpAddress(string account) =>
         connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.IpAddress ?? account;
 
@@ -76,7 +79,7 @@ sealed class ConnectedPlayers
         connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Nickname ?? "";
 
     /// <summary>Updates a player's nickname on all servers.</summary>
-    public Task Rename(Transaction transaction, string account, string name) =>
+    public void Rename(Transaction transaction, string account, string name) =>
         Events.Publish(transaction, new PlayerRenamed(account, name));
 
     /// <summary>Adds a client whose player has signed in.</summary>
@@ -121,14 +124,14 @@ sealed class ConnectedPlayers
     }
 
     /// <summary>Notifies a player when the transaction has been committed.</summary>
-    public Task Notify<T>(Transaction transaction, string account, T notice) where T : INotification =>
+    public void Notify<T>(Transaction transaction, string account, T notice) where T : INotification =>
         Events.Publish(transaction, new PlayerNotification(account, new(typeof(T).Name, CloudJson.Write(notice))));
 
     /// <summary>Sends a notification to all devices of a player, at once.</summary>
     public void Send<T>(string account, T notice) where T : INotification
     {
         var notification = new Notification(typeof(T).Name, CloudJson.Write(notice));
-        Notify(account, notification);
+        NotifyLocal(account, notification);
         Events.SendToOthers(new PlayerNotification(account, notification));
     }
 
@@ -136,15 +139,15 @@ sealed class ConnectedPlayers
     public void NotifyLocal<T>(string[] accounts, T notice) where T : INotification
     {
         if (!accounts.Any(connections.ContainsKey)) return;
-        Notify(accounts, new(typeof(T).Name, CloudJson.Write(notice)));
+        NotifyLocal(accounts, new(typeof(T).Name, CloudJson.Write(notice)));
     }
 
-    public void Notify(string[] accounts, Notification notification)
+    public void NotifyLocal(string[] accounts, Notification notification)
     {
-        foreach (var account in accounts) Notify(account, notification);
+        foreach (var account in accounts) NotifyLocal(account, notification);
     }
 
-    void Notify(string account, Notification notification)
+    void NotifyLocal(string account, Notification notification)
     {
         if (!connections.TryGetValue(account, out var clients)) return;
         foreach (var (connection, client) in clients)

@@ -89,7 +89,8 @@ sealed class ConnectionLimiter(QuotaTracker quotas)
         void SetAccount(string? account)
         {
             RemoveUsage();
-            usage = new(new(id, "", ipAddress, close) { Account = account });
+            var client = new ClientConnection(id, serverHost: "", ipAddress, close) { Account = account };
+            usage = new(client);
             (account == null ? anonymousConnections : signedInConnections).SetSize(usage, 1);
         }
 

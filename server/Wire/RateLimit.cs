@@ -8,7 +8,7 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
 {
     readonly long ticksPerRequest = (long)(TimeSpan.TicksPerSecond / rate.PerSecond),
         maxWait = (long)(TimeSpan.TicksPerSecond * rate.MaxWait);
-    readonly Dictionary<string, long> nextTurns = [];
+    readonly Dictionary<string, long> lastTurns = [];           // of each caller, in clock ticks
     long lastCleanup;
 
     /// <summary>
@@ -25,27 +25,29 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     /// <summary>Returns how long the caller would have to wait now.</summary>
     public TimeSpan GetDelay(string key) => ReserveTurn(key, 0, long.MaxValue)!.Value;
 
-    /// <summary>Counts a request for more than usual, so the caller's next turn comes later.</summary>
+    /// <summary>Adds usage that is only known after the request. A negative weight gives usage back.</summary>
     public void AddUsage(string key, double weight) => ReserveTurn(key, weight, long.MaxValue);
 
     TimeSpan? ReserveTurn(string key, double weight, long maxDelay)
     {
-        long now = clock.GetElapsedTime(0).Ticks, earliestTurn = now - ticksPerRequest * rate.Burst;
-        lock (nextTurns)
+        long now = clock.GetElapsedTime(startingTimestamp: 0).Ticks;
+        // Callers who have been quiet can send as many requests at once as the burst allows.
+        long earliestTurn = now - ticksPerRequest * rate.Burst;
+        lock (lastTurns)
         {
             if (lastCleanup < earliestTurn) RemoveIdle(now, earliestTurn);
-            long lastTurn = Math.Max(nextTurns.GetValueOrDefault(key, earliestTurn), earliestTurn);
+            long lastTurn = Math.Max(lastTurns.GetValueOrDefault(key, earliestTurn), earliestTurn);
             long turn = lastTurn + (long)(ticksPerRequest * weight);
             if (turn - now > maxDelay) return null;
-            nextTurns[key] = turn;
+            lastTurns[key] = turn;
             return TimeSpan.FromTicks(Math.Max(turn - now, 0));
         }
     }
 
     void RemoveIdle(long now, long earliestTurn)
     {
-        foreach (var (accountId, turn) in nextTurns)
-            if (turn <= earliestTurn) nextTurns.Remove(accountId);
+        foreach (var (key, turn) in lastTurns)
+            if (turn <= earliestTurn) lastTurns.Remove(key);
         lastCleanup = now;
     }
 }

@@ -138,7 +138,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         long start = Stopwatch.GetTimestamp();
         var caller = new CallerContext(quotas, client.Account, client.IpAddress) { QuotaKey = client.QuotaKey };
         caller.MakeCurrent();
-        bool isSearch = false;
+        bool isLongList = false;
         try
         {
             await Prepare();
@@ -149,8 +149,8 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
             if (wait > TimeSpan.Zero) await Task.Delay(wait);
             if (!quotas.IsWithinGuaranteedShare(Limits.Requests, client.Account))
                 await admissionQueue.WaitForTurn(client.Account ?? client.IpAddress);
-            isSearch = envelope.Name == nameof(GetPlayersRows);
-            if (isSearch) await client.SearchLock.WaitAsync();
+            isLongList = envelope.Name == nameof(GetPlayersRows);
+            if (isLongList) await client.LongListLock.WaitAsync();
             start = Stopwatch.GetTimestamp();
             var response = await handler(client, envelope);
             metrics.RecordResponse(Stopwatch.GetElapsedTime(start));
@@ -167,7 +167,7 @@ sealed class RequestDispatcher(Database database, QuotaTracker quotas, TimeProvi
         }
         finally
         {
-            if (isSearch) client.SearchLock.Release();
+            if (isLongList) client.LongListLock.Release();
             ChargeForSize(client, caller.CharactersMoved);
         }
     }

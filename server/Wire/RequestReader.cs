@@ -11,8 +11,7 @@ namespace Velmora.Server;
 /// <param name="longRequestQueue">The queue for long requests before sign-in.</param>
 /// <param name="disconnectToken">Cancelled when the client has disconnected.</param>
 sealed class RequestReader(PipeReader pipe, ClientConnection client, CapacityLimiter pendingRequests,
-    AdmissionQueue admissionQueue,
-    AdmissionQueue longRequestQueue, CancellationToken disconnectToken) : PipeReader
+    AdmissionQueue admissionQueue, AdmissionQueue longRequestQueue, CancellationToken disconnectToken) : PipeReader
 {
     ReadOnlySequence<byte> buffer;
     CapacityLimiter.Usage? pendingRequest;

@@ -68,7 +68,7 @@ sealed class ServerLog(Action<string> write, ServerMetrics metrics, TimeProvider
         // Another server doesn't respond. Silo logs that once.
         if (!isOwnCategory && exception?.GetBaseException() is OrleansException) return;
         if (exception != null && isKnown(exception)) return;
-        string kind = isOwnCategory ? id.Name ?? "" : CausedByPlayers.Name!;
+        string kind = isOwnCategory ? id.Name ?? "" : CausedByPlayers.Name!;    // players can make libraries fail, too
         if (!entryLimit.TryAcquire(kind)) return;
         metrics.RecordError();
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));

@@ -60,7 +60,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     public void RecordTick(TimeSpan delay)
     {
         tickDelays.Add(delay.TotalMilliseconds);
-        this.tickHistogram?.Record(delay.TotalMilliseconds);
+        tickHistogram?.Record(delay.TotalMilliseconds);
     }
 
     public void RecordError()
@@ -80,8 +80,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
         {
             var status = new ServerStatus(address, players(), rooms(), matches(), isCutOff(),
                 responseTimes.Count, responseTimes.GetPercentile(.5), responseTimes.GetPercentile(.99),
-                tickDelays.GetPercentile(.99),
-                errors.Count);
+                tickDelays.GetPercentile(.99), errors.Count);
             string[] connectedServers = await database.GetConnectedRunIds();
             long oldestRecord = (clock.GetUtcNow() - OfflineTimeout).ToUnixTimeMilliseconds();
             await database.RunTransaction(async transaction =>
@@ -163,7 +162,7 @@ sealed class MinuteHistogram(TimeProvider clock)
     public void Add(double value)
     {
         int bucket = Math.Clamp((int)(Math.Log(value / MinValue) / Math.Log(BucketFactor)), 0, BucketCount - 1);
-        lock (slices) GetCurrentSlice()[bucket]++;
+        lock (slices) MoveToCurrentSlice()[bucket]++;
     }
 
     public long Count
@@ -172,7 +171,7 @@ sealed class MinuteHistogram(TimeProvider clock)
         {
             lock (slices)
             {
-                GetCurrentSlice();
+                MoveToCurrentSlice();
                 return slices.Sum(static slice => slice.Sum());
             }
         }
@@ -185,7 +184,7 @@ sealed class MinuteHistogram(TimeProvider clock)
     {
         lock (slices)
         {
-            GetCurrentSlice();
+            MoveToCurrentSlice();
             long total = slices.Sum(static slice => slice.Sum());
             long count = 0;
             for (int bucket = 0; bucket < BucketCount && total > 0; bucket++)
@@ -197,11 +196,16 @@ sealed class MinuteHistogram(TimeProvider clock)
         }
     }
 
-    long[] GetCurrentSlice()
+    /// <summary>Clears the slices that are older than a minute, and returns the slice for new values.</summary>
+    long[] MoveToCurrentSlice()
     {
         long now = (long)clock.GetElapsedTime(0).TotalSeconds / SecondsPerSlice;
-        for (newestSlice = Math.Max(newestSlice, now - SliceCount); newestSlice < now; newestSlice++)
-            Array.Clear(slices[(newestSlice + 1) % SliceCount]);
+        newestSlice = Math.Max(newestSlice, now - SliceCount);          // clear each slice once at most
+        while (newestSlice < now)
+        {
+            newestSlice++;
+            Array.Clear(slices[newestSlice % SliceCount]);
+        }
         return slices[now % SliceCount];
     }
 }

@@ -27,12 +27,12 @@ static class SizeValidator
         if (type is { IsValueType: true, Namespace: not nameof(System) }
             && type.GetConstructors().Any(static constructor => constructor.GetParameters().Length > 0))
             throw new InvalidOperationException($"{type.Name} is a struct. Requests may only contain classes");
-        var names = type.GetConstructors().SelectMany(static constructor => constructor.GetParameters())
+        var parameters = type.GetConstructors().SelectMany(static constructor => constructor.GetParameters())
             .ToLookup(static p => p.Name);
         var properties = type.GetProperties(BindingFlags.Public | BindingFlags.Instance)
-            .Where(p => !p.IsDefined(typeof(JsonIgnoreAttribute)) && (p.CanWrite || names.Contains(p.Name)))
+            .Where(p => !p.IsDefined(typeof(JsonIgnoreAttribute)) && (p.CanWrite || parameters.Contains(p.Name)))
             .Select(p => (Read: (Func<object, object?>)p.GetValue,
-                Rule: GetRule(p.PropertyType, FindMaxSize([p, .. names[p.Name]]), $"{type.Name}.{p.Name}")));
+                Rule: GetRule(p.PropertyType, FindMaxSize([p, .. parameters[p.Name]]), $"{type.Name}.{p.Name}")));
         var fields = type.GetFields(BindingFlags.Public | BindingFlags.Instance)
             .Select(f => (Read: (Func<object, object?>)f.GetValue,
                 Rule: GetRule(f.FieldType, FindMaxSize([f]), $"{type.Name}.{f.Name}")));

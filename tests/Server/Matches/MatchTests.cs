@@ -202,7 +202,7 @@ public sealed class MatchTests
         var errors = new List<string>();
         using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
             LogTests.CreateListLogger(errors));
-        var relay = relays.GetByPort(relays.Port);
+        var relay = relays.GetByPort(relays.ChoosePort());
         var largePlayer = new RuntimePlayer { AvatrUrl = new('x',
             1000) };            // two of them don't fit into a packet
         relay.AddMatch(new(match, key, Players, startDelay: 0, isMoved: false, relay.Enqueue,
@@ -475,10 +475,10 @@ public sealed class MatchTests
         var errors = new List<string>();
         using var relays = new RelayPorts(0, TimeProvider.System, speed: 1, new(TimeProvider.System),
             LogTests.CreateListLogger(errors));
-        var firstRelay = relays.GetByPort(relays.Port);
+        var firstRelay = relays.GetByPort(relays.ChoosePort());
         for (int i = 0; i < RelayPorts.MatchesPerPort; i++) Host(firstRelay, $"{i:x24}");
         await Wait.Until(() => relays.MatchCount >= RelayPorts.MatchesPerPort);
-        var secondRelay = relays.GetByPort(relays.Port);
+        var secondRelay = relays.GetByPort(relays.ChoosePort());
         Assert.NotEqual(firstRelay.Port, secondRelay.Port);         // the second port uses another core
         Host(secondRelay, match);
         var guests = Enumerable.Range(0, Players).Select(slot => Enter(secondRelay, match, slot, $"{slot:x24}"))
