@@ -102,6 +102,7 @@ sealed class BotReader(DataFolder data)
                 + $"choose one of {string.Join(", ", names)}");
         }
         object leaf = Activator.CreateInstance(type)!;
+        // Its numbers depend on the bot's strength alone, so the graph doesn't repeat them.
         if (leaf is CheckReactionTime check)
         {
             check.MinReactionTim = (int)numbersByWord["MinReactionTim"];

@@ -81,6 +81,7 @@ public sealed unsafe partial class Content
         var heroes = new HeroReader(data, prototypes);
         var equipment = new EquipmentReader(data, prototypes);
         var map = new MapReader(data, prototypes);
+        // Prototypes refer to each other by name, so all of them must be declared before any is filled.
         heroes.Declare();
         equipment.Declare();
         map.Declare();

@@ -37,7 +37,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         var shop = data.Assets.Add("equipment/shop", new ShopInfo());
         foreach (var (index, value) in data.Read("equipment/commodities.json").Fields)
         {
-            int number = int.TryParse(index, out int parsed) ? parsed : 0;
+            int number = int.TryParse(index, out int parsed) ? parsed : 0;      // 1000 x group + 100 x column + row
             var info = data.Assets.Add("equipment/" + index,
                 new CommodityInfo { Index = number, Type = (CommodityType)(number / 1000 - 1) });
             AssetFill.Fill(data, info, value, "Datas", "EquipSkills", "IsSmallPieces");
@@ -117,7 +117,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         var heirlooms = data.Assets.Add("equipment/heirlooms", new InheritConfig());
         foreach (var (id, value) in data.Read("equipment/heirlooms.json").Fields)
         {
-            int number = int.TryParse(id, out int parsed) ? parsed : 0;
+            int number = int.TryParse(id, out int parsed) ? parsed : 0;         // 100 x slot + rarity
             var piece = data.Assets.Add("equipment/heirloom/" + id, new InheritInfoAsset
             {
                 PieceId = number, Type = (InheritType)(number / 100 - 1), Quality = (InheritQuality)(number % 100),

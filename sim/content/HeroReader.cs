@@ -90,7 +90,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
                 if (player != null) player->Info = hero.Player;
                 var bot = prototype.Find<AiConfig>();
                 if (bot == null) continue;
-                string role = hero.Role.ToString().TrimEnd('s');
+                string role = hero.Role.ToString().TrimEnd('s');        // bots.json says "Warrior" and "Assassin"
                 bot->AiHeroConfig = new(damages.Id);
                 bot->GankTime = gankTime;
                 bot->GankTimed = firstGank + gankStep * hero.Index;
@@ -141,7 +141,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             if (effect.Field != EffectData.STATS) continue;
             ref var stats = ref effect.Stats;
             bool isMain = stats.Type is StatsType.Health or StatsType.Shield;
-            if (shownEffect is { } shownStats && (!isMain || shownStats.Type is StatsType.Health or StatsType.Shield))
+            bool hasMain = shownEffect is { Type: StatsType.Health or StatsType.Shield };
+            if (shownEffect is { } shownStats && (hasMain || !isMain))
             {
                 if (stats.Type != shownStats.Type || stats.DamageType != shownStats.DamageType
                     || shownStats.Type != StatsType.Health) continue;

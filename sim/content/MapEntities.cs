@@ -10,7 +10,8 @@ public sealed unsafe partial class LanePaths
     [State] public MapEntity[] Entities = [];
 
     /// <summary>
-    /// Returns the navigation region that only one lane uses. The region is closed in modes without this lane.
+    /// Returns the navigation region that only one lane uses. The region is closed in modes without this lane. Its
+    /// number is negative, because gates have the positive ones.
     /// </summary>
     internal static int RegionOf(LaneType lane) => ~(int)lane;
 

@@ -59,7 +59,12 @@ public sealed unsafe partial class LobbySystem
         bool isLeft = player.TeamID == 0;
         int positionInTeam = 0;
         for (int other = 0; other < slot; other++)
-            if (frame.GetPlayerData(other) is { } teamMate && teamMate.TeamID == 0 == isLeft) positionInTeam++;
+        {
+            if (frame.GetPlayerData(other) is not { } record) continue;
+            bool isOtherLeft = record.TeamID == 0;
+            if (isOtherLeft == isLeft) positionInTeam++;
+        }
+        // number of the turn, whether it is the left team, position in the team
         var turn = ((int)frame.Global.BanPickStep, isLeft, positionInTeam);
         bool isTurn = turn is (1, true, 0) or (2, false, 0 or 1) or (3, true, 1 or 2) or (4, false, 2)
             && !frame.Open(frame.Global.CompleteBanPickPlayer).Contains(slot);
@@ -117,7 +122,7 @@ public sealed unsafe partial class LobbySystem
         frame.SetPlayerData(slot, player);
         frame.Events.BPConfirmHero(QString64.Truncate(player.UserId), hero);
         CompleteTurn(frame, slot);
-        AddLockedPlayer(frame, slot, frame.GetPlayerData(slot)!);
+        AddLockedPlayer(frame, slot, frame.GetPlayerData(slot)!);       // CompleteTurn may have changed the record
     }
 
     static void CompleteTurn(Frame frame, int slot)

@@ -7,6 +7,9 @@ public sealed partial class LobbySystem
 {
     const int MaxHeroes = 256;
 
+    /// <summary>Maximum number of bots in a team: the length of the arrays in Globals.</summary>
+    const int MaxBots = 3;
+
     /// <summary>User ID by which the client recognises bots.</summary>
     public const string BotUserId = "-1";
 
@@ -50,7 +53,10 @@ public sealed partial class LobbySystem
         return false;
     }
 
-    /// <summary>Returns a player's new record with the previous hero and skin.</summary>
+    /// <summary>
+    /// Returns the previous record with the player's new data, as far as it doesn't depend on the hero. New fields that
+    /// don't must be added here.
+    /// </summary>
     static RuntimePlayer RestoreHero(RuntimePlayer player, RuntimePlayer previous) => previous with
     {
         TeamID = player.TeamID, Nickname = player.Nickname, UserId = player.UserId, AvatrUrl = player.AvatrUrl,
@@ -131,8 +137,11 @@ public sealed partial class LobbySystem
     static int RemoveTaken(Frame frame, Span<int> pool, int count, int onlyTeam = -1)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } player && (onlyTeam < 0 || player.TeamID == 0 == (onlyTeam == 0)))
-                RemoveHero(pool, ref count, player.HeroIndex);
+        {
+            if (frame.GetPlayerData(slot) is not { } player) continue;
+            int playerTeam = player.TeamID == 0 ? 0 : 1;
+            if (onlyTeam < 0 || playerTeam == onlyTeam) RemoveHero(pool, ref count, player.HeroIndex);
+        }
         for (int team = 0; team < Globals.Teams; team++)
             if (onlyTeam < 0 || team == onlyTeam)
                 foreach (ref var bot in frame.Open(frame.Global.Bots(team))) RemoveHero(pool, ref count, bot.HeroIndex);
@@ -172,7 +181,7 @@ public sealed partial class LobbySystem
     static void SetAiPlayer(Frame frame)
     {
         ref var global = ref frame.Global;
-        for (int i = 0; i < 3; i++)
+        for (int i = 0; i < MaxBots; i++)
         {
             global.BotHeroes(0)[i] = -1;
             global.BotHeroes(1)[i] = -1;
@@ -184,7 +193,7 @@ public sealed partial class LobbySystem
             for (int slot = 0; slot < frame.PlayerCount; slot++)
                 if (frame.GetPlayerData(slot)?.TeamID == team) playerCount++;
             var seats = frame.Open(global.Bots(team));
-            for (; playerCount < Math.Min(frame.Config.TeamSize, 3); playerCount++)
+            for (int seat = playerCount; seat < Math.Min(frame.Config.TeamSize, MaxBots); seat++)
             {
                 var name = QString64.Truncate(AIUserData.GetNick(frame));
                 seats.Add(new() { HeroIndex = -1, TeamID = team, AI = true, UserId = BotUserId, Nickname = name });
@@ -207,7 +216,7 @@ public sealed partial class LobbySystem
         else if (usesFirstMatches && config.MatchLevel == 2) count = FillPool(pool, firstMatches.Later);
         else count = FillGeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
         count = RemoveTaken(frame, pool, count);
-        if ((uint)position > 2) return;
+        if ((uint)position >= MaxBots) return;
         ref bool isLocked = ref global.BotLocks(team)[position];
         ref int botHero = ref global.BotHeroes(team)[position];
         if (isLocked || count == 0) return;

@@ -7,6 +7,7 @@ public sealed partial class LanePaths
     int Columns => CellTargetsNPCs.Length;
 
     /// <summary>Returns the column of the map for a position, counted from the team's own side.</summary>
+    /// <param name="y">unused: columns reach over the whole height</param>
     public int VecToIndex(Fp x, Fp y, int team)
     {
         int lastColumn = Columns - 1;

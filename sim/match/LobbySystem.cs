@@ -75,11 +75,12 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
                 BanPick(frame);
             }
         }
-        if (global.GameTime >= config.LobbyTime) EnterPrepare(frame);
-        else if (HaveAllLocked(frame))
+        bool isTimeOver = global.GameTime >= config.LobbyTime;
+        if (isTimeOver || HaveAllLocked(frame))
         {
-            ChooseBotHeroes(frame);
+            if (!isTimeOver) ChooseBotHeroes(frame);
             EnterPrepare(frame);
+            return;
         }
         if (global.GameTime >= TutorialTime && frame.IsTutorial) SetUpTutorial(frame);
         Fp remainingTime = config.LobbyTime - global.GameTime;
@@ -113,7 +114,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     /// who didn't confirm in time.
     /// </summary>
     public static bool HasCancelled(Frame frame, int slot) =>
-        frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & 1 << slot) != 0
+        frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & (1 << slot)) != 0
             : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
 
     /// <summary>
@@ -159,6 +160,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         foreach (var entity in frame.With<TowerData, CharacterData>().SkipCulled())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
+            // The player's own buildings must not fall, and the enemy's fall soon.
             Fp health = unit.TeamID == 0 ? 1_000_000 : 1000;
             unit.BaseStats.Health.Value = health;
             unit.BaseStats.Health.MaxValue = health;
@@ -179,7 +181,10 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         ref var global = ref frame.Global;
         Fp period = global.ChangeAiHeroSelectRandomTime;
         Fp time = global.GameTime;
-        Fp changeTime = 2 + FpMath.Floor((time - 2) / period) * period;
+        // Bots can change their heroes in the tick after each of these times: 2 seconds, and every period before and
+        // after that.
+        const int referenceTime = 2;
+        Fp changeTime = referenceTime + FpMath.Floor((time - referenceTime) / period) * period;
         if (changeTime >= time || time > changeTime + frame.DeltaTime) return;
 
         int leftBotCount = frame.Open(global.Bots(0)).Count;
@@ -189,6 +194,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (leftBotCount > 0 && rightBotCount > 0) team = frame.Random.Next(0, 2);
         int botCount = team == 0 ? leftBotCount : rightBotCount;
         int botIndex = hasBots ? frame.Random.Next(0, botCount) : 0;
+        // Drawn in any case: without this draw, all later random numbers would change.
         bool isFixed = frame.Random.Next(Fp.Zero, 1) < Fp.SafeDiv(time, frame.Config.LobbyTime);
         if (hasBots) ChangeAIHeroSelect(frame, team, botIndex, isFixed);
     }
@@ -216,6 +222,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (lockedPlayers.Has(slot))
         {
             ref var choice = ref lockedPlayers[slot];
+            // The player's hero was locked automatically, and the client may not know that yet.
             if (choice.Lock && !player.Lock)
                 player = player with
                 {

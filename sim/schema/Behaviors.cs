@@ -109,7 +109,7 @@ public partial struct ApplyOnTouchBehavior
     public BehaviorConditions Conditions;
 
     [Unread] public Fp ApplyTime;
-    /// <summary>Tick in which the object appeared.</summary>
+    /// <summary>Tick in which the object appeared. Nothing reads it.</summary>
     [State] public Fp CreationTime;
 }
 
@@ -176,7 +176,7 @@ public partial struct ApplyOnTimeBehavior
     /// <summary>Maximum number of times that the object affects the same unit.</summary>
     public Fp LoopApplyCount;
 
-    /// <summary>Seconds until a repeating object acts again.</summary>
+    /// <summary>Seconds between two actions of a repeating object.</summary>
     public Fp LoopApplyTime;
 
     /// <summary>Seconds until a repeating object acts again.</summary>

@@ -13,7 +13,7 @@ public sealed partial class LanePaths : Asset
     /// <summary>Match time in seconds at which the hidden paths open.</summary>
     public Fp OpenSecretTime = 60;
 
-    /// <summary>Distance before the edge of a column at which a unit begins to count as inside.</summary>
+    /// <summary>Distance by which all columns begin further left than FirstColumn says.</summary>
     public Fp MinDetectionRadius = 1;
 
     [Unread] public int gridSize = 4;

@@ -90,7 +90,7 @@ public partial struct StatsEffect
     public Fp Value;
 
     /// <summary>
-    /// What a hit can trigger, as a basic attack does: critical hits, lifesteal and equipment skills.
+    /// Effects that a hit can trigger, as a basic attack does: critical hits, lifesteal and equipment skills.
     /// </summary>
     public TriggerEffect TriggerEffect;
 
@@ -101,7 +101,7 @@ public partial struct StatsEffect
 [Record]
 public partial struct TractionForceEffect
 {
-    /// <summary>Whether the effect has acted.</summary>
+    /// <summary>Whether the effect has acted. Nothing reads it.</summary>
     [State] public bool IsApply;
 
     /// <summary>
@@ -109,19 +109,19 @@ public partial struct TractionForceEffect
     /// </summary>
     public bool IsFireDirection;
 
-    /// <summary>Whether the effect only remembers its target and doesn't move it.</summary>
+    /// <summary>Whether the effect is switched off, so that it moves nobody.</summary>
     public bool IsForceOwner;
 
     /// <summary>Whether the effect also moves units that are immune to magic control.</summary>
     public bool NotImmune;
 
-    /// <summary>The last unit that the effect has reached.</summary>
+    /// <summary>The last unit that the effect has reached. Nothing reads it.</summary>
     [State] public EntityRef Target;
 
     /// <summary>Added to Intensity for each level above the first.</summary>
     public Fp AddPerLevel;
 
-    /// <summary>Tick in which the effect last acted.</summary>
+    /// <summary>Tick in which the effect last acted. Nothing reads it.</summary>
     [State] public Fp ApplyTime;
 
     /// <summary>Speed of the pull or push in units per second, in each tick in which the effect acts.</summary>

@@ -194,7 +194,10 @@ public enum SpreadType
     None, Omni, Spread, RocketBarrage, FirePouredOut,
 }
 
-/// <summary>The stats that effects can change. <see cref="CharacterStats"/> explains most of them.</summary>
+/// <summary>
+/// The stats that effects and equipment can change. <see cref="CharacterStats"/> explains most of them. STATS has no
+/// effect on CriticalHitProbability and CriticalHitEffect: use CRITICALHIT.
+/// </summary>
 public enum StatsType
 {
     Health, Energy, MagicResistance, PhysicalResistance, Speed, HealthRegen, EnergyRegen, BaseDamage, Invisibility,

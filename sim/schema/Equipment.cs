@@ -106,8 +106,8 @@ public partial struct StrikeHardData
 [Record, State]
 public partial struct UniqueEquipSkill
 {
-    /// <summary>Length of this time in ticks.</summary>
+    /// <summary>Ticks for which the skill can't affect the unit again.</summary>
     public Fp ExistTime;
-    /// <summary>Tick in which this time began.</summary>
+    /// <summary>Tick in which it last affected the unit.</summary>
     public Fp Time;
 }

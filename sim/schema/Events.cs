@@ -376,11 +376,12 @@ public partial struct EventBPConfirmHero
     public int HeroIndex;
 }
 
-/// <summary>The player completes a step of the tutorial.</summary>
+/// <summary>The player completes a lesson of the tutorial.</summary>
 [Event(40, VerifiedOnly = true)]
 public partial struct EventNoviceGuidanceStep
 {
     public EntityRef Owner;
+    /// <summary>The lesson that follows, a <see cref="TutorialLesson"/>.</summary>
     public int Step;
 }
 

@@ -121,7 +121,7 @@ public partial struct Input
 [Record, State]
 public partial struct SurrenderData
 {
-    /// <summary>The team that votes.</summary>
+    /// <summary>The team that votes. Nothing reads it.</summary>
     public int SurrenderTeam;
     /// <summary>Whether the vote is open.</summary>
     public bool IsSurrender;

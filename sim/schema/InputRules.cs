@@ -4,7 +4,9 @@ namespace Velmora.Sim;
 
 public partial struct Input
 {
-    const long RawDegreesPerRadian = 3754936, RawTwoDegrees = 2286;
+    // Raw fixed-point numbers. A direction is stored as a number of steps, and FullCircle is in degrees.
+    const long DegreesPerRadian = 3754936, FullCircle = 360 * Fp.RawOne;
+    const long DegreesPerStep = 2 * Fp.RawOne, RadiansPerStep = 2286;
 
     /// <summary>Direction of the stick, decoded from its byte.</summary>
     public FpVec2 direction
@@ -31,10 +33,10 @@ public partial struct Input
     public static byte ConvertDirectionSet(FpVec2 direction)
     {
         if (direction == FpVec2.Zero) return 0;
-        long degrees = FpVec2.SignedAngle(FpVec2.Up, direction).Raw * RawDegreesPerRadian >> 16;
-        return (byte)((degrees + (360 << 16)) % (360 << 16) / (2 << 16) + 1);
+        long rawDegrees = (FpVec2.SignedAngle(FpVec2.Up, direction).Raw * DegreesPerRadian) >> Fp.Bits;
+        return (byte)((rawDegrees + FullCircle) % FullCircle / DegreesPerStep + 1);
     }
 
     public static FpVec2 ConvertDirectionGet(byte direction) =>
-        direction == 0 ? FpVec2.Zero : FpVec2.Up.Rotate(Fp.FromRaw((direction - 1) * RawTwoDegrees));
+        direction == 0 ? FpVec2.Zero : FpVec2.Up.Rotate(Fp.FromRaw((direction - 1) * RadiansPerStep));
 }

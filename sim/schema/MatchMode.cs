@@ -75,8 +75,7 @@ public sealed record CreditRequirement(int Credit, string Refusal, string Name);
 /// </param>
 /// <param name="CreditRequirement">null if the mode is open to everybody</param>
 public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, BotSkill BotStrength,
-    MatchRewards Rewards,
-    CreditRequirement? CreditRequirement = null)
+    MatchRewards Rewards, CreditRequirement? CreditRequirement = null)
 {
     /// <summary>
     /// Lanes on which minions and bots walk. Each lane gets tank minions in every second round, even if there is only
@@ -110,8 +109,11 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
     /// the strength of the mode's bots doesn't depend on the rank.
     /// </summary>
     /// <param name="rank">from 1</param>
-    public int LevelAt(int rank) => BotStrength != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4,
-        < 20 => 5, _ => 6 };
+    public int LevelAt(int rank)
+    {
+        if (BotStrength != ByRank) return 0;
+        return rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4, < 20 => 5, _ => 6 };
+    }
 
 #pragma warning disable CS8524   // undefined modes never occur, and a mode without a row must not compile
     static MatchMode Create(MatchModeType mode) => mode switch

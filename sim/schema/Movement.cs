@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 [Component(15)]
 public partial struct KCC
 {
-    /// <summary>How the unit moves around obstacles: "shared/walking".</summary>
+    /// <summary>Settings for moving around obstacles, such as the asset "shared/walking".</summary>
     public AssetRefKCCSettings Settings;
 
     [State] public Fp MaxSpeed;
@@ -25,8 +25,7 @@ public partial struct KCC
 [Component(16)]
 public partial struct MinionAI
 {
-    /// <summary>Unused.</summary>
-    [State] public Fp ReactionTime;
+    [Unread] public Fp ReactionTime;
     [Unread] public Fp TargetDistance;
     [State] public LaneType LaneType;
     [Unread] public Fp MaxRandomSpread;
@@ -93,7 +92,8 @@ public partial struct Spawner
     public int TeamID;
 
     /// <summary>
-    /// Waves in their order. A lane skips its last wave early in the match, and later in every second round.
+    /// Waves in their order. A lane's last wave is its tank minion. It is skipped early in the match, and later in
+    /// every second round.
     /// </summary>
     public ListOf<SpawnWave> Waves;
 
@@ -133,10 +133,12 @@ public partial struct SpawnWave
 [Component(17)]
 public partial struct MovablePassage
 {
-    /// <summary>Path that the gate closes. It also decides when the gate opens.</summary>
+    /// <summary>Path that the gate closes. Each path opens at its own time.</summary>
     public MovableType Type;
 
-    /// <summary>Seconds that the gate takes to open, at one unit per second.</summary>
+    /// <summary>
+    /// Seconds for which the gate still moves, at one unit per second. Below 0, the path is open.
+    /// </summary>
     public Fp MovementRemaining;
 }
 
@@ -173,7 +175,8 @@ public partial struct AiConfig
     /// <summary>The bot's previous destination, as a <see cref="FindPlaceMode"/>.</summary>
     public int PreviousMode;
 
-    /// <summary>Heading: direction in which the bot last walked. TurnedAt: tick in which it last turned back.</summary>
+    /// <summary>Direction in which the bot last walked.</summary>
     public FpVec2 Heading;
+    /// <summary>Tick in which the bot last turned back.</summary>
     public int TurnedAt;
 }

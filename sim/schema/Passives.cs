@@ -115,7 +115,10 @@ public partial struct TidePowerPassive
 
     [State] public EntityRef Projectile;
 
-    /// <summary>Seconds until the passive is charged for the first time.</summary>
+    /// <summary>
+    /// Seconds until the passive is charged for the first time. After the first discharge: the time that charging takes
+    /// at the hero's level.
+    /// </summary>
     public Fp Cooldown;
 
     /// <summary>Seconds until the passive is charged.</summary>
@@ -153,6 +156,7 @@ public partial struct WindwardPassive
     public bool IsRefreshImmediately;
     /// <summary>Distance that the hero has walked since its shield was damaged.</summary>
     public Fp CalDistance;
+    /// <summary>Position in the last tick. Zero: the distance is measured from now on.</summary>
     public FpVec2 LastPosition;
 }
 
@@ -210,9 +214,9 @@ public partial struct DesolationPassive
 [Record, State]
 public partial struct InviolabilityBuff
 {
-    /// <summary>Length of this time in ticks.</summary>
+    /// <summary>Ticks for which the skill can't affect the unit again.</summary>
     public Fp ExistTime;
-    /// <summary>Tick in which this time began.</summary>
+    /// <summary>Tick in which it last affected the unit.</summary>
     public Fp Time;
 }
 

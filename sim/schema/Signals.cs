@@ -2,15 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Raised when a unit hits another one.</summary>
+/// <summary>Raised when a unit damages or heals another one, or itself.</summary>
 public interface ISignalOnAttack { void OnAttack(Frame frame, EntityRef origin, EntityRef target); }
 
 /// <summary>Raised at the start of play to create the heroes of players and bots.</summary>
 public interface ISignalCreateBots { void CreateBots(Frame frame); }
 
 /// <summary>Raised when a player or a building under attack sets a pin on the map.</summary>
-public interface ISignalOnPinnedMessage { void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position,
-    int teamID); }
+public interface ISignalOnPinnedMessage
+{
+    void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID);
+}
 
 /// <summary>Raised when a team has won.</summary>
 public interface ISignalGameEnded { void GameEnded(Frame frame, int victoriousTeam); }

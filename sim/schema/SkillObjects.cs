@@ -140,7 +140,7 @@ public partial struct MultiEntityData
     /// <summary>Position of the object in ProjectilePrototype, from 0.</summary>
     public Fp index;
 
-    /// <summary>Size in which the object is drawn. 0: normal.</summary>
+    /// <summary>Size in which the object is drawn. Below 1: normal.</summary>
     public Fp size;
 
     /// <summary>Position at which the object starts, for a flight to the right.</summary>

@@ -24,7 +24,9 @@ public partial struct CharacterData
     /// <summary>Type of the minion, which decides how it attacks and how it grows during the match.</summary>
     public MinionType MinionType;
 
-    /// <summary>-1: neutral. Otherwise the unit belongs to the team on whose half of the map it stands.</summary>
+    /// <summary>
+    /// Team: 0 left, 1 right, -1 neutral. Data only sets -1. The rules set the teams of all other units.
+    /// </summary>
     public int TeamID;
 
     /// <summary>Level, counted from 0.</summary>
@@ -58,7 +60,7 @@ public partial struct CharacterData
     /// <summary>Objects of which a random one appears when the unit dies.</summary>
     public ListOf<AssetRefEntityPrototype> DroppablePrototypes;
 
-    /// <summary>Prototype of the hero with its skin.</summary>
+    /// <summary>Prototype of the hero with its skin. Nothing reads it.</summary>
     [State] public AssetRefEntityPrototype AssetRefPrototype;
     /// <summary>Whether the last hit on this unit was a critical hit.</summary>
     [State] public bool IsCriticalHit;

@@ -1,5 +1,6 @@
 using Velmora.Sim;
 using Velmora.Engine;
+using static Velmora.Sim.TutorialLesson;
 
 namespace Velmora.Client.Match;
 
@@ -120,7 +121,7 @@ public sealed partial class NoviceGuidanceGameView
     /// wait until no tower can hit the hero.
     /// </summary>
     bool MustWait =>
-        (step is >= BuyMore and <= Score && isInDanger && !isShownAsTip || step is Attack or Cast && isUnderTower)
+        (step is >= BuyMore and <= Scoreboard && isInDanger && !isShownAsTip || step is Attack or Cast && isUnderTower)
             && App.Time < stepTime + MaxDelay;
 
     /// <summary>Whether an opponent is near and the skill to practise is ready.</summary>
@@ -249,7 +250,7 @@ public sealed partial class NoviceGuidanceGameView
             || moveCameraDis > MinCameraPath;
         if (!hasLooked && !(isAsked && hasSwiped)) return;
         isNoviceGuidanceMoveCamera = true;
-        if (isAsked) ContinueWith(Score, 3);
+        if (isAsked) ContinueWith(Scoreboard, 3);
     }
 
     void ContinueWith(int nextStep, float delay)
@@ -263,7 +264,7 @@ public sealed partial class NoviceGuidanceGameView
     void OnNoviceGuidanceStepViewMatchInfo()
     {
         isNoviceGuidanceViewMatchInfo = true;
-        if (step != Score) return;
+        if (step != Scoreboard) return;
         step = DestroyTower;
         RunAfter(3, HideStatisticsView);
     }

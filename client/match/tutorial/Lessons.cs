@@ -1,19 +1,12 @@
 using Velmora.Sim;
+using static Velmora.Sim.TutorialLesson;
 
 namespace Velmora.Client.Match;
 
 /// <summary>Decides which lesson comes next, and when it is shown.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
-    /// <summary>The lessons, in their order.</summary>
-    const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8,
-        DestroyTower = 9, DestroyPalace = 10;
-
-    /// <summary>
-    /// Lessons outside the sequence: a tower is near, a tower aims at the hero, and the scoreboard must be closed.
-    /// Their scripts have the same numbers.
-    /// </summary>
-    const int TowerNear = 11, TowerAims = 12, CloseScore = 13, NoLesson = -1;
+    const int NoLesson = -1;
 
     const string WalkTip = "向战场(箭头)方向移动", WaitTip = "小兵马上就到，在这里等一等", AttackTip = "攻击敌方单位",
         EarnTip = "消灭敌方单位获得金币和经验", TowerTip = "摧毁敌方防御塔", PalaceTip = "摧毁敌方基地，获得胜利";
@@ -204,7 +197,7 @@ public sealed partial class NoviceGuidanceGameView
         Farm => Progress.KillMinionCount >= 4,
         BuyMore => Progress.PurchaseEquipmentAgain,
         LookAround => isNoviceGuidanceMoveCamera,
-        Score => isNoviceGuidanceViewMatchInfo,
+        Scoreboard => isNoviceGuidanceViewMatchInfo,
         DestroyTower => Progress.DestroyTower,
         _ => false,
     };

@@ -1,5 +1,6 @@
 using Velmora.Sim;
 using Velmora.Engine;
+using static Velmora.Sim.TutorialLesson;
 
 namespace Velmora.Client.Match;
 

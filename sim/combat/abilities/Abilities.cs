@@ -22,6 +22,7 @@ public unsafe partial struct Abilities
         for (int i = 0; i < list.Count; i++)
         {
             ref var ability = ref list[i];
+            // The strengthened form may be updated here in place of the attack, and again at its own place.
             if (IsAutoAttack && ability.Type == AbilityType.Attack && ability.Data.Field == AbilityData.SKILLSHOT)
                 ability = ref UpdateAutoAttack(frame, owner, unit, ref ability);
             if (ability is { Type: AbilityType.Attack_Strengthen, IsStrengthen: false })
@@ -102,7 +103,7 @@ public unsafe partial struct Abilities
         foreach (ref var ability in frame.Open(Abilitys))
         {
             if (!ability.Type.IsStrengthened || ability.Type.IsAttack) continue;
-            var skill = GetAbility(frame, ability.Type - (AbilityType.Skill_1_Strengthen - AbilityType.Skill_1));
+            var skill = GetAbility(frame, ability.Type.NormalForm);
             if (skill != null) ability.ReductionFactor = skill->ReductionFactor;
         }
     }
@@ -156,6 +157,7 @@ public unsafe partial struct Abilities
         ref var timer = ref attack->TimeControl;
         ref var unit = ref frame.Get<CharacterData>(owner);
         Fp remainingTime = timer.Time;
+        // Measure the whole cooldown, with the previous attack speed and with the new one.
         timer.Reset(false, lastAttackSpeedAddition, AbilityType.Attack, unit);
         Fp previousCooldown = timer.Time;
         timer.Reset(false, unit.BaseStats.AttackSpeedAddition.ModifiedValue, AbilityType.Attack, unit);

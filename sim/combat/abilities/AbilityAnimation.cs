@@ -36,8 +36,8 @@ public partial struct Ability
     public readonly bool IsMovementBlocked => BlockMovement && IsAnimationPlay;
 
     /// <summary>
-    /// Whether the ability's immunity to control is active. The immunity also covers the start and loop of a three-part
-    /// animation, and the dash, which can outlast the cast.
+    /// Whether the ability's immunity to control is active: in the locked part of the animation, and during the dash,
+    /// which can outlast the cast. Without a strengthened form, also in the start and loop of a three-part animation.
     /// </summary>
     internal readonly bool IsControlImmunityActive => IsAnimationPlay || Drift.Timed > 0
         || !HasCompositeCooldown && CompositeAnimation.IsEnabled
@@ -77,6 +77,9 @@ public partial struct Ability
 
     void StartAnimation(Frame frame, EntityRef owner, bool isSkill)
     {
+        // Attack speed shortens basic attacks, but not a dash.
+        bool isDashAttack = Type == AbilityType.Attack_Strengthen && Data.Field == AbilityData.SKILLSHOT
+            && Data.SkillShot.IsAttackShift;
         if (CompositeAnimation.IsEnabled)
         {
             CompositeAnimation.State = CompositeAnimationState.Start;
@@ -84,8 +87,7 @@ public partial struct Ability
             frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.Start, AnimationPlayTime,
                 HealthBarHeight, Type, CompositeLength);
         }
-        else if (isSkill || Type == AbilityType.Attack_Strengthen && Data.Field == AbilityData.SKILLSHOT
-            && Data.SkillShot.IsAttackShift)
+        else if (isSkill || isDashAttack)
         {
             AnimationPlayTime = AnimationTime;
             frame.Events.AbilityTriggered(owner, Type, 0, AnimationTime, AbilityDuration, FireDirection);

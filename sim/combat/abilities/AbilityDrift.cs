@@ -64,7 +64,8 @@ public unsafe partial struct Ability
 
         Fp speed = Drift.JumpSpeed != 0 ? Drift.JumpSpeed : Fp.SafeDiv(Drift.Direction.Length, Drift.Time);
         if (Drift.Timed < frame.DeltaTime) speed *= Drift.Timed / frame.DeltaTime;
-        if (Drift.Timed == Drift.Time)
+        bool isFirstStep = Drift.Timed == Drift.Time;
+        if (isFirstStep)
             Drift.TargetPos = frame.Get<Transform2D>(owner).Position + Drift.Direction;
         UpdatePathFinding(frame, owner, Drift.Direction.Normalized, speed, Drift.TargetPos, Drift.FaceTargetDirection);
         Drift.Timed -= frame.DeltaTime;

@@ -11,7 +11,7 @@ public unsafe partial struct Ability
         if (DelayInstantiateProjectileTime > 0) return;
 
         ref var unit = ref frame.Get<CharacterData>(owner);
-        var prototype = ChoosePrototype(frame, owner, ref abilities.Passive, isSkill, isRecovery);
+        var prototype = TakePrototype(frame, owner, ref abilities.Passive, isSkill, isRecovery);
         var item = Fire(frame, owner, prototype, !isSkill && !isRecovery);
         if (!DontWait) CurrentProjectile = item;
         var inventory = frame.Find<Inventory>(owner);
@@ -41,9 +41,10 @@ public unsafe partial struct Ability
     }
 
     /// <summary>
-    /// Returns the prototype of the object to fire. After a skill, the next basic attack can fire a different object.
+    /// Returns the prototype of the object to fire. Also charges the next basic attack after a skill, and uses up the
+    /// charge: an object on the hero shows it.
     /// </summary>
-    AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool isSkill,
+    AssetRefEntityPrototype TakePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool isSkill,
         bool isRecovery)
     {
         var prototype = ProjectilePrototype;

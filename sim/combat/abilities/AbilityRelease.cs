@@ -15,12 +15,14 @@ public unsafe partial struct Ability
     {
         bool isRequested = IsRequested;
         if (isRequested && !IsFree && Type != AbilityType.Skill_3_Strengthen
-            && abilities.IsPlayAbilityAnim(frame, owner, OriginalType, false))
+            && abilities.IsPlayAbilityAnim(frame, owner, OriginalType, isResetAnimationTime: false))
         {
             if (Type != AbilityType.Attack) abilities.AddList(frame, Type);
             ResetData();
         }
-        if (abilities.IsPlayAbilityAnim(frame, owner, OriginalType, isRequested) && !IsFree) return;
+        // For a requested skill, this call also cuts other animations short, so it must run even if IsFree is set.
+        bool isHeld = abilities.IsPlayAbilityAnim(frame, owner, OriginalType, isResetAnimationTime: isRequested);
+        if (isHeld && !IsFree) return;
         if (isSkill && AnimationPlayTime > 0) return;   // the request waits until the last cast has ended
 
         FpVec2 direction = default, position = default;
@@ -76,8 +78,11 @@ public unsafe partial struct Ability
 
         if (shot.Directional) direction = shot.Direction;
         if (shot.IsAttackFollow && canCast && !IsFollowing(frame, owner, shot.ViewRange)) PathFindingTarget = target;
-        if (frame.Exists(PathFindingTarget)
-            && !Follow(frame, owner, ref abilities, ref canCast, ref target, ref direction)) return false;
+        if (frame.Exists(PathFindingTarget))
+        {
+            bool goesOn = Follow(frame, owner, ref abilities, ref canCast, ref target, ref direction);
+            if (!goesOn) return false;
+        }
 
         if (shot.IsAutoFind && canCast)
         {
@@ -163,7 +168,7 @@ public unsafe partial struct Ability
         ref var unit = ref frame.Get<CharacterData>(owner);
         if (unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable)
             abilities.EndOfPathFinding(frame, owner);
-        else if (pathfinder != null)
+        else if (pathfinder != null)                    // melee heroes walk to a place beside the target
             pathfinder->SetTarget(frame, range < 3 ? targetPosition - new FpVec2(side * range / 2, 0) : targetPosition);
         abilities.MoveDirection = side;
         canCast = false;
@@ -195,7 +200,7 @@ public unsafe partial struct Ability
         abilities.CurReleaseAbilityFrame = frame.Tick;
         if (IsJump) Drift.Start(position, Fp.SafeDiv(position.Length, Drift.JumpSpeed));
         if (!Drift.IsSnap) return;
-        if (position == FpVec2.Zero) Drift.Direction = position;
+        if (position == FpVec2.Zero) Drift.Direction = FpVec2.Zero;
         else Drift.Start(position, frame.DeltaTime);
     }
 
@@ -204,9 +209,9 @@ public unsafe partial struct Ability
     {
         var (min, max) = type switch
         {
-            MinionType.Soldier or MinionType.SuperSoldier => (16384, 32768),
-            MinionType.Mage => (3275, 13107),
-            MinionType.Tank => (6553, 21845),
+            MinionType.Soldier or MinionType.SuperSoldier => (16384, 32768),        // 0.25 to 0.5 seconds
+            MinionType.Mage => (3275, 13107),                                       // 0.05 to 0.2 seconds
+            MinionType.Tank => (6553, 21845),                                       // 0.1 to 0.33 seconds
             _ => default,
         };
         if (max > 0) DelayInstantiateProjectile = frame.Random.NextInclusive(Fp.FromRaw(min), Fp.FromRaw(max));

@@ -8,6 +8,12 @@ public static class AbilityTypes
         public bool IsAttack => type is AbilityType.Attack or AbilityType.Attack_Strengthen;
 
         public bool IsStrengthened => type is >= AbilityType.Attack_Strengthen and <= AbilityType.Skill_3_Strengthen;
+
+        /// <summary>The strengthened form of a basic attack or skill.</summary>
+        public AbilityType StrengthenedForm => type + (AbilityType.Attack_Strengthen - AbilityType.Attack);
+
+        /// <summary>The ability that a strengthened form replaces.</summary>
+        public AbilityType NormalForm => type - (AbilityType.Attack_Strengthen - AbilityType.Attack);
     }
 }
 

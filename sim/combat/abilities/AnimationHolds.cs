@@ -16,7 +16,10 @@ public unsafe partial struct Abilities
         return false;
     }
 
-    /// <summary>Whether another ability's animation blocks abilities of this type.</summary>
+    /// <summary>
+    /// Whether another ability's animation blocks abilities of this type. A skill waits for the locked part, a basic
+    /// attack for the whole animation.
+    /// </summary>
     /// <param name="isResetAnimationTime">whether to cut all animations short if none of them blocks abilities</param>
     public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner, AbilityType type, bool isResetAnimationTime)
     {
@@ -28,6 +31,7 @@ public unsafe partial struct Abilities
         return false;
     }
 
+    // The skill that starts the second form plays its animation for as long as the form lasts.
     static bool BlocksAbilities(in Ability ability, bool isSecondForm) =>
         ability.AnimationPlayTime > 0 && !ability.NotCalculateAnimationTime
             && !(isSecondForm && ability.Type == AbilityType.Skill_3);

@@ -13,7 +13,8 @@ public partial struct RangeSkill
         Enabled = false;
 
         GetClosestTarget(frame, owner, abilities.AutoAttackMode, out target);
-        if (target.IsNone) return !IsCancelIfSkillRangeNoHero && !(IsCancelIfNoTarget && Direction == FpVec2.Zero);
+        bool needsTarget = IsCancelIfSkillRangeNoHero || IsCancelIfNoTarget && Direction == FpVec2.Zero;
+        if (target.IsNone) return !needsTarget;
 
         var offset = frame.Get<Transform2D>(target).Position - frame.Get<Transform2D>(owner).Position;
         if (Direction == FpVec2.Zero)
@@ -84,7 +85,7 @@ public partial struct RangeSkill
         var center = position + Position;
         foreach (var hero in sortedHeroes)
         {
-            if (Position == FpVec2.Zero) return hero;
+            if (Position == FpVec2.Zero) return hero;       // the player doesn't aim: the first hero counts
             if (FpVec2.Distance(frame.Get<Transform2D>(hero).Position, center) < SkillRange / 2) return hero;
         }
         return EntityRef.None;

@@ -32,7 +32,8 @@ public unsafe partial struct Abilities
     }
 
     /// <summary>
-    /// Finds the next ability to cast. If the hero is moving, abilities that have waited too long are removed.
+    /// Finds the next ability to cast. If the hero is moving, basic attacks are left out, and abilities that have
+    /// waited too long are removed.
     /// </summary>
     public readonly bool GetReleaseAbilityData(Frame frame, out ReleaseAbilityData entry, out int index)
     {

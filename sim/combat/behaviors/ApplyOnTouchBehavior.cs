@@ -15,6 +15,7 @@ public unsafe partial struct ApplyOnTouchBehavior
         {
             IsApplyBuilding = IsApplyBuilding || ItemData.IsOnWall(frame, entity);
             if (!IsApplyBuilding) return;
+            // From now on the object deals no damage. Only its other effects act, such as a dash to the wall.
             item.SetDamage(frame, 0);
             item.Apply(frame, EntityRef.None, entity);
             StopTrail(frame, entity, ref item, switchesImage: true);

@@ -70,6 +70,7 @@ public unsafe partial struct FollowBehavior
         if (unit != null && unit->Type is UnitType.Tower or UnitType.Base)
         {
             var collider = frame.Find<PhysicsCollider2D>(Target);
+            // The object arrives at the building's edge, not at its centre.
             if (collider != null) offset = offset.Normalized * (offset.Length - collider->Radius);
         }
         var step = Speed * frame.DeltaTime;

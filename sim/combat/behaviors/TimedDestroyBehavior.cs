@@ -10,14 +10,21 @@ public unsafe partial struct TimedDestroyBehavior
         Time = Timeout;
         Direction = direction;
         var unit = frame.Find<CharacterData>(target);
-        if (unit != null && IsNegativeState(frame, ref item)) Timeout *= 1 - unit->BaseStats.Toughness.ModifiedValue;
+        if (unit == null) return;
+        // If the object also deals damage, this call removes its slow.
+        bool onlySlows = IsNegativeState(frame, ref item);
+        if (onlySlows) Timeout *= 1 - unit->BaseStats.Toughness.ModifiedValue;
     }
 
     public void Update(Frame frame, EntityRef entity, ref ItemData item)
     {
         Timeout -= frame.DeltaTime;
         var unit = frame.Find<CharacterData>(item.Target);
-        if (unit != null && unit->IsReleaseControl && IsNegativeState(frame, ref item)) Timeout = 0;
+        if (unit != null && unit->IsReleaseControl)
+        {
+            bool onlySlows = IsNegativeState(frame, ref item);
+            if (onlySlows) Timeout = 0;
+        }
         if (Timeout > 0) return;
 
         foreach (ref var data in frame.Open(ProjectileDatas))

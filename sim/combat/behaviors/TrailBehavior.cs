@@ -91,12 +91,16 @@ public unsafe partial struct TrailBehavior
 
         if (TakeBack.Time <= -TakeBack.StopTime && !TakeBack.IsTakeBack) OnTakeBack(frame, entity, ref item, dt);
 
-        if (TakeBack.Time > 0 && TakeBack.Time <= dt || IsApply && !TakeBack.IsApplyTakeBack)
+        bool stopsNow = TakeBack.Time > 0 && TakeBack.Time <= dt;
+        if (stopsNow || StaysWhereItHit)
         {
             SetSpeed(frame, ref item, 0);
             DisableTouch(frame, ref item);
         }
     }
+
+    /// <summary>Whether the trail has hit something, and doesn't return from there.</summary>
+    readonly bool StaysWhereItHit => IsApply && !TakeBack.IsApplyTakeBack;
 
     /// <summary>Makes the trail return.</summary>
     void OnTakeBack(Frame frame, EntityRef entity, ref ItemData item, Fp dt)
@@ -106,7 +110,7 @@ public unsafe partial struct TrailBehavior
         if (abilities != null) abilities->SetPlayAbilityAnim(frame, item.Owner, TakeBack.Timer / TakeBackHaste + dt);
         DisableTouch(frame, ref item);
 
-        var speed = IsApply && !TakeBack.IsApplyTakeBack ? 0 : TakeBack.Speed;
+        var speed = StaysWhereItHit ? 0 : TakeBack.Speed;
         foreach (var piece in frame.Open(item.Items))
         {
             var part = frame.Find<ItemData>(piece);

@@ -14,7 +14,7 @@ public unsafe partial struct AirborneEffect
         if (!unit->EnterState(PlayerState.Airborne, time)) return;
 
         ref var motion = ref unit->Airborne;
-        if (!motion.IsEnabled && HasDownwardGravity(frame))
+        if (!motion.IsEnabled && HasDownwardGravity)
         {
             motion.IsEnabled = true;
             motion.AirborneGravity = AirborneGravity;
@@ -27,7 +27,7 @@ public unsafe partial struct AirborneEffect
     /// <summary>
     /// Whether gravity points down. If it doesn't, the unit stays on the ground, because it would never land.
     /// </summary>
-    readonly bool HasDownwardGravity(Frame frame) => AirborneGravity * frame.DeltaTime < 0;
+    readonly bool HasDownwardGravity => AirborneGravity < 0;
 
     /// <summary>Returns the seconds until the unit lands.</summary>
     readonly Fp GetStateTime(Frame frame)
@@ -36,7 +36,7 @@ public unsafe partial struct AirborneEffect
         Fp speed = AirbornePower;
         Fp height = speed * dt;
         Fp flight = 0;
-        if (height <= 0 || !HasDownwardGravity(frame)) return AirborneTime;
+        if (height <= 0 || !HasDownwardGravity) return AirborneTime;
         do
         {
             height += speed * dt;

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Marks the first unit hit. The mark lasts until it is triggered, or until the last object that has set it ends.
+/// Marks the first unit that the skill object hits. The mark lasts until it is triggered, or until the object ends. If
+/// several objects set the same mark, it ends with the last of them.
 /// </summary>
 public unsafe partial struct MarkEffect
 {
@@ -16,7 +17,8 @@ public unsafe partial struct MarkEffect
         Owner = owner;
         Target = target;
         var unit = frame.Find<CharacterData>(target);
-        if (Timer < frame.DeltaTime || unit == null || unit->MarkInfos.IsNone) return;
+        bool endsNow = Timer < frame.DeltaTime;
+        if (endsNow || unit == null || unit->MarkInfos.IsNone) return;
         var marks = frame.Open(unit->MarkInfos);
         int oldIndex = Find(marks);
         if (oldIndex >= 0) marks.RemoveAt(oldIndex);

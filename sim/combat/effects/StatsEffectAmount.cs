@@ -79,6 +79,7 @@ public unsafe partial struct StatsEffect
             Value = hit + tower.TagCount * (hit * Fp.Half);
             return;
         }
+        // Minions take the damage that the building deals at its first level.
         if (victimType == UnitType.Minion) Value += baseDamage - level * tower.LevelUpStats.BaseDamageAdd;
         tower.TagTarget = EntityRef.None;
         tower.TagCount = 0;

@@ -20,8 +20,7 @@ public unsafe partial struct StrengthenAbilityEffect
             case AbilityType.Skill_3: stats.StrengthenSkill3.Modifier = 1; break;
             default: return;
         }
-        var strengthenedType = Type + (AbilityType.Attack_Strengthen - AbilityType.Attack);
-        var ability = abilities->GetAbility(frame, strengthenedType);
+        var ability = abilities->GetAbility(frame, Type.StrengthenedForm);
         if (ability == null || IsApply) return;
         IsApply = true;
         ability->IsApplyStrengtheningAbility = false;

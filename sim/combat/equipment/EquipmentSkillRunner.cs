@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 /// Number of different objects that an equipment skill spawns. The data must name them in Projectiles.
 /// </summary>
 [AttributeUsage(AttributeTargets.Method)]
-sealed class SpawnsAttribute(int count) : Attribute
+sealed class SpawnedObjectsAttribute(int count) : Attribute
 {
     public int Count => count;
 }
@@ -26,16 +26,16 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     readonly EquipSkill skill;
     readonly ref Inventory inventory;
     readonly ref CharacterData unit;
-    readonly ref CooldownBehavior timer;
+    readonly ref CooldownBehavior cooldown;
 
     public EquipmentSkillRunner(Frame frame, EntityRef owner, ref Inventory inventory, EquipSkill skill,
-        ref CooldownBehavior timer)
+        ref CooldownBehavior cooldown)
     {
         this.frame = frame;
         this.owner = owner;
         this.skill = skill;
         this.inventory = ref inventory;
-        this.timer = ref timer;
+        this.cooldown = ref cooldown;
         unit = ref frame.Get<CharacterData>(owner);
     }
 
@@ -47,11 +47,10 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     int Level => unit.Level;
     bool IsWeakVariant => skill.IsSmallPieces;
 
-    /// <summary>
-    /// Hit: the hit that the owner has dealt in this tick. <see cref="HitTaken"/>: the last hit that the owner has
-    /// taken in this tick.
-    /// </summary>
+    /// <summary>The hit that the owner has dealt in this tick.</summary>
     ref DamageInfo Hit => ref inventory.CauseDamage;
+
+    /// <summary>The last hit that the owner has taken in this tick.</summary>
     ref DamageInfo HitTaken => ref inventory.SufferDamage;
 
     bool IsBasicHit => Hit is { IsEnabled: true, IsOrdinaryAttack: true };
@@ -77,7 +76,10 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     void SpawnAll(EntityRef target, Fp amount)
     {
         for (int i = 0; i < skill.Projectiles.Count; i++)
-            if (!Spawn(i, target, amount)) return;
+        {
+            bool hasEffects = Spawn(i, target, amount);
+            if (!hasEffects) return;
+        }
     }
 
     /// <summary>
@@ -105,10 +107,13 @@ readonly unsafe ref partial struct EquipmentSkillRunner
         }
     }
 
-    /// <summary>Charges the next basic attack with additional damage. Charges of different types add up.</summary>
+    /// <summary>
+    /// Charges the next basic attack with additional damage, and starts the skill's cooldown. Charges of different
+    /// types add up.
+    /// </summary>
     ref StrikeHardData Charge(StrikeHardType type, int projectile)
     {
-        timer.Reset();
+        cooldown.Reset();
         ref var charge = ref inventory.Charge(type);
         charge = new() { Type = type, FrameNumber = frame.Tick, Prototype = skill.Projectiles[projectile] };
         return ref charge;

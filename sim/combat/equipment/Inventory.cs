@@ -118,23 +118,24 @@ public unsafe partial struct Inventory
             case StatsType.Shield: Change(ref stats.Shield, change); break;
             case StatsType.MagicDamage: Change(ref stats.MagicDamage, change); break;
             case StatsType.PhysicalDamage: Change(ref stats.PhysicalDamage, change); break;
+            // These stats are calculated from all slots, so the slot must have its new content before this call.
             case StatsType.AttackSpeedAddition:
-                RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, bonus.ValueType);
+                RecalculateCappedStat(frame, ref stats.AttackSpeedAddition, bonus.ValueType);
                 break;
             case StatsType.CDReduction:
-                RecalculateCappedStats(frame, ref stats.CDReduction, bonus.ValueType);
+                RecalculateCappedStat(frame, ref stats.CDReduction, bonus.ValueType);
                 break;
             case StatsType.PhysicalBloodSucking:
-                RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, bonus.ValueType);
+                RecalculateCappedStat(frame, ref stats.PhysicalBloodSucking, bonus.ValueType);
                 break;
             case StatsType.MagicBloodSucking:
-                RecalculateCappedStats(frame, ref stats.MagicBloodSucking, bonus.ValueType);
+                RecalculateCappedStat(frame, ref stats.MagicBloodSucking, bonus.ValueType);
                 break;
             case StatsType.CriticalHitProbability:
-                RecalculateCappedStats(frame, ref stats.CriticalHitProbability, bonus.ValueType);
+                RecalculateCappedStat(frame, ref stats.CriticalHitProbability, bonus.ValueType);
                 break;
             case StatsType.CriticalHitEffect:
-                RecalculateCappedStats(frame, ref stats.CriticalHitEffectMax, bonus.ValueType);
+                RecalculateCappedStat(frame, ref stats.CriticalHitEffectMax, bonus.ValueType);
                 break;
         }
     }
@@ -148,15 +149,15 @@ public unsafe partial struct Inventory
     /// <summary>Recalculates the equipment's bonuses to capped stats after the hero's own stats have changed.</summary>
     internal readonly void RecalculateCappedStats(Frame frame, ref CharacterStats stats)
     {
-        RecalculateCappedStats(frame, ref stats.AttackSpeedAddition, StatsType.AttackSpeedAddition);
-        RecalculateCappedStats(frame, ref stats.CDReduction, StatsType.CDReduction);
-        RecalculateCappedStats(frame, ref stats.PhysicalBloodSucking, StatsType.PhysicalBloodSucking);
-        RecalculateCappedStats(frame, ref stats.MagicBloodSucking, StatsType.MagicBloodSucking);
-        RecalculateCappedStats(frame, ref stats.CriticalHitProbability, StatsType.CriticalHitProbability);
+        RecalculateCappedStat(frame, ref stats.AttackSpeedAddition, StatsType.AttackSpeedAddition);
+        RecalculateCappedStat(frame, ref stats.CDReduction, StatsType.CDReduction);
+        RecalculateCappedStat(frame, ref stats.PhysicalBloodSucking, StatsType.PhysicalBloodSucking);
+        RecalculateCappedStat(frame, ref stats.MagicBloodSucking, StatsType.MagicBloodSucking);
+        RecalculateCappedStat(frame, ref stats.CriticalHitProbability, StatsType.CriticalHitProbability);
     }
 
     /// <summary>Adds the equipment's bonus to a capped stat, as far as the cap allows.</summary>
-    readonly void RecalculateCappedStats(Frame frame, ref StatsData stat, StatsType type)
+    readonly void RecalculateCappedStat(Frame frame, ref StatsData stat, StatsType type)
     {
         Fp baseValue = stat.Value - stat.EquipmentValue;
         stat.EquipmentValue = FpMath.Min(GetEquipmentValue(frame, type), stat.MaxValue - baseValue);

@@ -37,10 +37,11 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     /// <summary>Completes the steps of the tutorial that ask the player to buy equipment.</summary>
     static void CompleteTutorialSteps(Frame frame, EntityRef hero)
     {
-        if (!frame.IsTutorial || frame.Get<CharacterData>(hero).TeamID != 0) return;
+        if (!frame.IsTutorial || frame.Get<CharacterData>(hero).TeamID != TutorialRules.PlayerTeam) return;
         ref var guidance = ref frame.Global.NoviceGuidance;
-        frame.CompleteStep(ref guidance.PurchaseEquipment, hero, 1);
-        if (guidance.KillMinionCount > 3) frame.CompleteStep(ref guidance.PurchaseEquipmentAgain, hero, 7);
+        frame.CompleteStep(ref guidance.PurchaseEquipment, hero, TutorialLesson.Learn);
+        if (guidance.KillMinionCount > 3)
+            frame.CompleteStep(ref guidance.PurchaseEquipmentAgain, hero, TutorialLesson.LookAround);
     }
 
     static void Purchase(Frame frame, EntityRef hero, int index)
@@ -48,11 +49,12 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         if (GetCommodityInfo(frame, index) is not { } info) return;
         ref var inventory = ref frame.Get<Inventory>(hero);
         ref var unit = ref frame.Get<CharacterData>(hero);
-        int price = GetSynthesisPrice(frame, hero, info, false);
+        int price = GetSynthesisPrice(frame, hero, info, drop: false);
         // The new piece can take the slot of a part that it uses up.
         bool hasRoom = price != info.Price || IndexOf(frame.Open(inventory.Items), Inventory.Empty) >= 0;
         if (unit.Coins < price || !hasRoom) return;
-        unit.Coins -= GetSynthesisPrice(frame, hero, info, true);
+        unit.Coins -= price;
+        GetSynthesisPrice(frame, hero, info, drop: true);               // takes the parts out of their slots
         inventory.Add(frame, hero, index);
         frame.Events.PlayCommonSfx(hero, CommonSfxType.PurchaseEquipment);
     }

@@ -51,8 +51,11 @@ public unsafe partial struct Inventory
             }
         }
         foreach (var (skill, slot, i) in skills)
-            if (skill.EquipSkillName == EquipSkillName.Resistance == isToughness)
-                ApplyEquipSkill(frame, owner, skill, ref frame.Open(items[slot].AbilityCds)[i]);
+        {
+            bool addsToughness = skill.EquipSkillName == EquipSkillName.Resistance;
+            if (addsToughness != isToughness) continue;
+            ApplyEquipSkill(frame, owner, skill, ref frame.Open(items[slot].AbilityCds)[i]);
+        }
     }
 
     /// <summary>
@@ -83,10 +86,12 @@ public unsafe partial struct Inventory
         for (int i = hitsTaken.Count - 1; i >= 0; i--)
             if (hitsTaken[i].FrameNumber < minTick) hitsTaken.RemoveAt(i);
 
-        // Keep the last expired hit, because its tick shows how long the owner has been hitting heroes.
+        // The first entry stays until the second one has expired, too. Its tick shows for how long the owner has been
+        // hitting heroes.
         var hitTicks = frame.Open(CauseDamageFrameNumber);
         minTick = frame.Tick - frame.TicksOf(8);
-        while (hitTicks.Count > 0 && hitTicks[Math.Min(1, hitTicks.Count - 1)] < minTick) hitTicks.RemoveAt(0);
+        while (hitTicks.Count > 1 && hitTicks[1] < minTick) hitTicks.RemoveAt(0);
+        if (hitTicks.Count == 1 && hitTicks[0] < minTick) hitTicks.RemoveAt(0);
 
         var slowedAttackers = frame.Open(ColdIronTargetInfos);
         minTick = frame.Tick - frame.TicksOf(3);

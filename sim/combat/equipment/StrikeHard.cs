@@ -57,7 +57,8 @@ public unsafe partial struct Inventory
         return charge.Type switch
         {
             StrikeHardType.Warrior => -(20 * unit.Level + 160),
-            StrikeHardType.Physics => (unit.BaseStats.BaseDamage.ModifiedValue + physical) * Fp.FromRaw(52429),
+            StrikeHardType.Physics =>
+                (unit.BaseStats.BaseDamage.ModifiedValue + physical) * Fp.FromRaw(52429),       // 80 %
             StrikeHardType.Magic when charge.IsSmallPieces =>
                 magic * EquipmentSkillRunner.ThirtyPercent + physical * Fp.Half,
             StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipmentSkillRunner.ThirtyPercent,

@@ -29,13 +29,21 @@ static unsafe class BotHeroes
             frame.SetPlayerInput(hero.Slot, bot->Input);
             bot->Input.Clear();
         }
+        VoteOnSurrender(frame, hero);
+    }
+
+    static void VoteOnSurrender(Frame frame, in Hero hero)
+    {
+        ref var unit = ref hero.Unit;
+        // A bot that has taken over from a player waits first, even while no vote is open.
         if (unit.SurrenderTime > MaxVoteSeconds) unit.SurrenderTime -= frame.DeltaTime;
-        if (!SurrenderVotes.HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender
-            || unit.SurrenderTime > MaxVoteSeconds) return;
+        if (unit.SurrenderTime > MaxVoteSeconds) return;
+        // The rest of the time only passes during a vote.
+        if (!SurrenderVotes.HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender) return;
         if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
         if (unit.SurrenderTime > 0) return;
         unit.SurrenderTime = DrawSurrenderTime(frame);
-        SurrenderVotes.Vote(frame, hero.Entity, unit, hero.Player, true, false);
+        SurrenderVotes.Vote(frame, hero.Entity, unit, hero.Player, isAgree: true, isRefuse: false);
     }
 
     /// <summary>
@@ -47,7 +55,7 @@ static unsafe class BotHeroes
     static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, MaxVoteSeconds + 1);
 
     /// <summary>Notifies bots that a unit has hit another one.</summary>
-    public static void Notify(Frame frame, EntityRef origin, EntityRef target)
+    public static void HandleHit(Frame frame, EntityRef origin, EntityRef target)
     {
         var unit = frame.Find<CharacterData>(target);
         if (unit == null || !frame.Has<CharacterData>(origin)) return;
@@ -57,7 +65,7 @@ static unsafe class BotHeroes
                 var a = frame.Get<Transform2D>(origin).Position;
                 var b = frame.Get<Transform2D>(target).Position;
                 frame.Global.FarmingCellCenter =
-                    new(Fp.FromRaw(a.X.Raw + b.X.Raw >> 1), Fp.FromRaw(a.Y.Raw + b.Y.Raw >> 1));
+                    new(Fp.FromRaw((a.X.Raw + b.X.Raw) >> 1), Fp.FromRaw((a.Y.Raw + b.Y.Raw) >> 1));
                 break;
             case UnitType.Tower or UnitType.Base:
                 var place = frame.Get<Transform2D>(target).Position;
@@ -71,7 +79,7 @@ static unsafe class BotHeroes
     }
 
     /// <summary>Notifies the bots of a team of a pin on the map.</summary>
-    public static void Notify(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
+    public static void HandlePin(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
     {
         if (teamID is 0 or 1)
         {

@@ -10,7 +10,7 @@ readonly unsafe ref partial struct Hero
     const int Skill3 = 3, Attack = 4;
 
     /// <summary>
-    /// Length of the aiming animation in ticks. The animation starts anew in every tick in which the player aims.
+    /// Length of the aiming animation in ticks. The animation starts again in every tick in which the player aims.
     /// </summary>
     const int AimingTicks = 4;
 
@@ -60,7 +60,7 @@ readonly unsafe ref partial struct Hero
         Unit.IsBackToCity = false;
 
         var form = FindStrengthenedForm(ability);
-        if (form != null && IsReady(button, ability, form))
+        if (form != null && CastsForm(button, ability, form))
         {
             form->OriginalType = ability->Type;
             ability = form;
@@ -76,7 +76,8 @@ readonly unsafe ref partial struct Hero
         if (button == Attack) Abilities.ChooseTarget(frame, target, frame.Get<Transform2D>(Entity).Position);
     }
 
-    bool IsReady(int button, Ability* ability, Ability* form) => button switch
+    /// <summary>Whether the button casts the strengthened form instead of the ability itself.</summary>
+    bool CastsForm(int button, Ability* ability, Ability* form) => button switch
     {
         Attack => ability->State == AbilityState.Ready && form->State == AbilityState.Ready,
         Skill3 => form->State == AbilityState.Ready,

@@ -32,7 +32,7 @@ public static unsafe class HeroCreation
     }
 
     /// <summary>Creates the heroes of all players and bots.</summary>
-    internal static void CreateBots(Frame frame)
+    internal static void CreateHeroes(Frame frame)
     {
         int leftCount = 0, rightCount = 0, usedSlots = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)

@@ -35,7 +35,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
             frame.Events.Pin(hero.Player.Player, unit.TeamID, pin.Type, pin.Position);
         }
         hero.UpdateRecall();
-        if (!frame.Config.IsSpawnMinion) ClearMinion(frame);
+        if (!frame.Config.IsSpawnMinion) ClearMinion(frame);            // practice mode can switch minions off
 
         unit.InputInfo.IsAttackMinion = input.IsAttackMinion == 1;
         unit.InputInfo.IsAttackTowerBase = input.IsAttackTowerBase == 1;
@@ -58,11 +58,12 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         hero.LeaveObstacle();
     }
 
-    public void CreateBots(Frame frame) => HeroCreation.CreateBots(frame);
+    public void CreateBots(Frame frame) => HeroCreation.CreateHeroes(frame);
     public void OnPlayerDataSet(Frame frame, int slot) => HeroCreation.HandleRecordChange(frame, slot);
-    public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.Notify(frame, origin, target);
+    public void OnAttack(Frame frame, EntityRef origin, EntityRef target) =>
+        BotHeroes.HandleHit(frame, origin, target);
     public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) =>
-        BotHeroes.Notify(frame, type, position, teamID);
+        BotHeroes.HandlePin(frame, type, position, teamID);
 
     /// <summary>
     /// Updates for how long the player has been idle. Only a hero that walks or uses an ability counts as active. Input
@@ -79,7 +80,9 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         }
         idle += frame.DeltaTime;
         if (idle > IdleTime) frame.Get<Score>(hero.Entity).HangUpTime += frame.DeltaTime;
-        if (idle >= IdleTime - frame.DeltaTime && idle < IdleTime) frame.Events.HangUpPrompt(hero.Player.UserId);
+        // The warning comes once.
+        bool isLastTick = idle >= IdleTime - frame.DeltaTime && idle < IdleTime;
+        if (isLastTick) frame.Events.HangUpPrompt(hero.Player.UserId);
     }
 
     /// <summary>Counts down the time for which towers and palaces take half damage.</summary>

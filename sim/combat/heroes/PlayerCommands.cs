@@ -74,7 +74,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         if (!RecallOrRecover(frame, hero, command.BackToCity, command.Recovery)) return;
         if (!frame.IsVerified || command.LevelUpSkillId < 1) return;
         if (hero.Unit.TeamID == 0 && frame.IsTutorial)
-            frame.CompleteStep(ref frame.Global.NoviceGuidance.LearningSkill, hero.Entity, 2);
+            frame.CompleteStep(ref frame.Global.NoviceGuidance.LearningSkill, hero.Entity, TutorialLesson.Move);
         if (hero.Unit.HasSkillPoint && hero.Unit.LevelUpSkill(command.LevelUpSkillId))
             frame.Events.PlayCommonSfx(hero.Entity, CommonSfxType.SkillLevelUp);
     }
@@ -98,7 +98,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         var entity = GetHeroEntity(frame, player.Slot);
         if (entity.IsNone) return;
         var hero = new Hero(frame, entity);
-        if (!RecallOrRecover(frame, hero, backToCity, recovery) || !frame.IsVerified || levelUpSkillId < 1) return;
+        if (!RecallOrRecover(frame, hero, backToCity, recovery)) return;
+        if (!frame.IsVerified || levelUpSkillId < 1) return;
         hero.Unit.LevelUpSkill((int)levelUpSkillId);
         frame.Events.PlayCommonSfx(entity, CommonSfxType.SkillLevelUp);
     }

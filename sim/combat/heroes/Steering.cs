@@ -33,7 +33,7 @@ readonly unsafe ref partial struct Hero
         {
             if (Unit.TeamID == 0 && frame.IsTutorial && !frame.Global.NoviceGuidance.Move
                 && HeroMovementSystem.IsEnemyExistRange(frame, Entity, Unit, TutorialRange))
-                frame.CompleteStep(ref frame.Global.NoviceGuidance.Move, Entity, 3);
+                frame.CompleteStep(ref frame.Global.NoviceGuidance.Move, Entity, TutorialLesson.Attack);
             EndWalkToTarget(ref input);
         }
 

@@ -17,7 +17,7 @@ public static class SurrenderVotes
     /// <summary>Maximum number of heroes that vote in a team.</summary>
     public const int MaxVoters = 3;
 
-    const int NotVoted = -1, Agreed = 1, Refused = 2;
+    public const int NotVoted = -1, Agreed = 1, Refused = 2;
 
     internal static void ExpireVote(ref SurrenderData vote, Fp time)
     {
@@ -74,7 +74,8 @@ public static class SurrenderVotes
         int team = unit.TeamID;
         ref var vote = ref frame.Global.Vote(team);
         int seat = (int)player.Index;
-        bool isCast = isAgree && RecordVote(ref vote, seat, Agreed) || isRefuse && RecordVote(ref vote, seat, Refused);
+        if (!isAgree && !isRefuse) return;
+        bool isCast = RecordVote(ref vote, seat, isAgree ? Agreed : Refused);
         if (!isCast) return;
 
         bool isUnanimous = true, isComplete = true;

@@ -71,7 +71,8 @@ public sealed unsafe class KCCSettings : Asset
             foreach (ref readonly var contact in frame.Physics.OverlapCircle(position, Radius))
             {
                 if (resolved >= MaxContacts) break;
-                if (HandleContact(frame, entity, position, contact, resolved == 0, false, ref movement)) resolved++;
+                if (HandleContact(frame, entity, position, contact, isFirst: resolved == 0, isDash: false,
+                    ref movement)) resolved++;
             }
             return movement;
         }
@@ -82,7 +83,7 @@ public sealed unsafe class KCCSettings : Asset
         foreach (ref readonly var contact in frame.Physics.Linecast(position, position + step))
         {
             if (contact.Distance > distance) break;
-            if (HandleContact(frame, entity, position, contact, true, true, ref movement)) break;
+            if (HandleContact(frame, entity, position, contact, isFirst: true, isDash: true, ref movement)) break;
         }
         return movement;
     }
@@ -106,8 +107,9 @@ public sealed unsafe class KCCSettings : Asset
         ref KCCMovementData movement)
     {
         if (filterHitEntity(frame, hit, entity)) return false;
-        Fp penetration = FpVec2.Distance(position, hit.Point) - Radius;
+        Fp penetration = FpVec2.Distance(position, hit.Point) - Radius;         // negative: the overlap
         var normal = (position - hit.Point).Normalized;
+        // Units with a KCC that aren't filtered out are blocking objects and buildings. Today's data has none.
         if (frame.Has<KCC>(hit.Entity) && !PushApart(frame, entity, position, hit.Entity, ref penetration, ref normal))
             return false;
 
@@ -157,6 +159,7 @@ public sealed unsafe class KCCSettings : Asset
     {
         var position = frame.Get<Transform2D>(entity).Position;
         var contacts = frame.Physics.OverlapCircle(position, Radius);
+        // If the movement still points at an obstacle in the second round, the unit is in a corner.
         for (int round = 0; round < 2; round++)
             foreach (ref readonly var contact in contacts)
             {
@@ -229,7 +232,7 @@ public sealed unsafe class KCCSettings : Asset
     }
 
     /// <summary>Moves a unit by one tick.</summary>
-    /// <param name="maxSpeed">0: the controller's maximum speed</param>
+    /// <param name="maxSpeed">new maximum speed of the controller; 0 keeps the current one</param>
     /// <param name="forcedDirection">
     /// side to face: positive for right, negative for left, 0 for the direction of movement
     /// </param>

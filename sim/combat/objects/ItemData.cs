@@ -100,7 +100,7 @@ public unsafe partial struct ItemData
         }
         foreach (ref var behavior in frame.Open(BehaviorData))
         {
-            if (IsOrdinaryAttack && Target.IsNone) continue;
+            if (IsOrdinaryAttack && Target.IsNone) continue;            // without a target, the attack hits nobody
             behavior.OnTrigger(frame, entity, ref this, other, type);
         }
     }

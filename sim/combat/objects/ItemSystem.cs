@@ -16,6 +16,7 @@ public sealed class ItemSystem : GameSystem,
     static unsafe void Update(Frame frame, EntityRef entity)
     {
         ref var item = ref frame.Get<ItemData>(entity);
+        // Objects of the map, such as those in the fountains, belong to themselves.
         if (!item.Initialized) item.Init(frame, entity, EntityRef.None, entity, EntityRef.None, false, 1);
         item.Update(frame, entity);
 

@@ -97,9 +97,11 @@ public partial struct MultiEntity
     {
         GetClosestTarget(frame, item.Owner);
         var prototype = frame.Open(ProjectilePrototype)[0];
+        // Only the shot at the object's own target counts as a basic attack.
         IsOrdinaryAttack = true;
         TryInstantiateProjectile(frame, prototype, entity, ref item, Target, FpVec2.Zero, 0);
         IsOrdinaryAttack = false;
+        // Heroes are in both lists, so two shots hit each of them.
         ShootAt(frame, entity, ref item, prototype, frame.Scratch.AttackRangeHeroes);
         ShootAt(frame, entity, ref item, prototype, frame.Scratch.AttackRangeRefs);
         Time = Interval;

@@ -2,13 +2,19 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Marks enemy heroes without team mates nearby, and adds damage to basic attacks against them.</summary>
+/// <summary>
+/// Heals the hero with each basic attack on a unit. Marks enemy heroes without team mates nearby, and adds damage to
+/// basic attacks against them.
+/// </summary>
 public unsafe partial struct DesolationPassive
 {
     /// <summary>Distance within which enemies are marked.</summary>
     const int MarkRange = 14;
 
-    /// <summary>Distance within which a team mate of an enemy prevents the mark.</summary>
+    /// <summary>
+    /// Distance within which a team mate of an enemy prevents the mark. For the additional damage, Range from the data
+    /// counts.
+    /// </summary>
     const int TeamMateRange = 5;
 
     public void Update(Frame frame, EntityRef owner, in CharacterData unit, in PassiveAbility passive)
@@ -26,17 +32,22 @@ public unsafe partial struct DesolationPassive
         {
             var victim = frame.Find<CharacterData>(hit.Target);
             if (!hit.IsOrdinaryAttack || victim == null) continue;
+            int healing = 6 * unit.Level + 36;
             if (victim->Type is not (UnitType.Tower or UnitType.Base))
-                Spawn(frame, owner, owner, BloodReturningPrototype, 6 * unit.Level + 36);
-            if (victim->Type == UnitType.Hero && !PassiveAbility.IsExistEnemyHero(frame, hit.Target, Range))
+                Spawn(frame, owner, owner, BloodReturningPrototype, healing);
+            if (victim->Type == UnitType.Hero && IsAlone(frame, hit.Target, Range))
                 Spawn(frame, owner, hit.Target, ProjectilePrototype, Value + AddPerLevel * (unit.Level + 1));
         }
     }
 
-    static void Spawn(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype, Fp damage)
+    /// <summary>Returns whether a hero has no team mate in range.</summary>
+    static bool IsAlone(Frame frame, EntityRef hero, Fp range) => !PassiveAbility.IsExistEnemyHero(frame, hero, range);
+
+    /// <param name="amount">negative: damage, positive: healing</param>
+    static void Spawn(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype, Fp amount)
     {
         var item = PassiveAbility.TryInstantiateProjectile(frame, owner, target, prototype);
-        PassiveAbility.SetEntityDamage(frame, item, damage);
+        PassiveAbility.SetEntityDamage(frame, item, amount);
     }
 
     readonly void UpdateMarks(Frame frame, EntityRef owner, int team, MapView<EntityRef, EntityRef> marks)
@@ -53,7 +64,7 @@ public unsafe partial struct DesolationPassive
         }
         foreach (var hero in heroes)
         {
-            if (PassiveAbility.IsExistEnemyHero(frame, hero, TeamMateRange))
+            if (!IsAlone(frame, hero, TeamMateRange))
             {
                 Unmark(frame, marks, hero);
                 continue;

@@ -18,7 +18,7 @@ public unsafe partial struct GrowPassive
         stats.PhysicalResistance.Modifier += layers * PhysicalResistanceAddition;
         stats.MagicResistance.Modifier += layers * MagicResistanceAddition;
         stats.Speed.Modifier += layers * SpeedAddition;
-        stats.Speed.PassiveModifier = stats.Speed.Modifier;
+        stats.Speed.PassiveModifier = stats.Speed.Modifier;             // kept when effects recalculate the speed
         if (layers == Layers) return;
         Layers = layers;
         frame.Events.GolemGrow(owner, ShapeAddition, layers);

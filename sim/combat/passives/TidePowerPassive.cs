@@ -21,7 +21,8 @@ public partial struct TidePowerPassive
     /// <summary>Uses up the charge. At higher levels, the next charge is ready sooner.</summary>
     internal void Discharge(Frame frame, int level)
     {
-        Cooldown = 7 + Fp.FromRaw(level * 196608L / -14);
+        // 7 seconds at the first level, 4 at the last one
+        Cooldown = 7 - Fp.FromRaw(level * 3 * Fp.RawOne / CharacterData.MaxLevel);
         Time = Cooldown;
         StateActive = false;
         frame.Destroy(Projectile);

@@ -43,6 +43,7 @@ public unsafe struct CharacterProxy
             Score = frame.Find<Score>(entity),
         };
         if (proxy.CharacterData != null && proxy.CharacterData->TeamID == -1) proxy.Type = ProxyType.NPC;
+        // The garden's palaces attack, so they count as towers.
         if (proxy.Abilities == null) proxy.Type = ProxyType.Base;
         if (proxy.PlayerData != null)
         {

@@ -74,15 +74,17 @@ public unsafe partial struct CharacterData
             ContinuousKillingOrContinuousDeath = Math.Min(0, ContinuousKillingOrContinuousDeath) - 1;
         }
 
+        // This can add the bonus for the first kill to the coins. Heroes who have helped get a part of it, too.
         var creditedHero = Credit(frame, entity, killer, killerUnit, xp, ref coins);
         if (Type == UnitType.Hero && !creditedHero.IsNone)
-            AssistXP(frame, creditedHero, entity, Fp.FromRaw(xp.Raw >> 2), Fp.FromRaw(coins.Raw >> 2));
+            AssistXP(frame, creditedHero, entity, Quarters(xp, 1), Quarters(coins, 1));
         if (Type == UnitType.Tower) PayForTower(frame, entity, killer, killerUnit->TeamID);
         Announce(frame, entity, killer, creditedHero);
         if (Type == UnitType.Minion)
-            MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), killerUnit->TeamID,
-                Fp.FromRaw(3 * coins.Raw >> 2));
+            MinionXP(frame, killer, entity, Quarters(xp, 3), killerUnit->TeamID, Quarters(coins, 3));
     }
+
+    static Fp Quarters(Fp reward, int count) => Fp.FromRaw((count * reward.Raw) >> 2);
 
     /// <summary>
     /// Pays and returns the hero who gets the credit for the kill. If the killer isn't a hero, that is the last hero

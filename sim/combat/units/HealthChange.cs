@@ -55,8 +55,9 @@ unsafe ref partial struct HealthChange
             if (unit.PlayerState == PlayerState.Invincible || unit.IsInvincible) return;
             MarkInjury();
         }
+        if (IsDamage) ConvertShareOfHealth();
         Fp multiplier = 1;
-        if (IsDamage && !Resist(out multiplier))
+        if (IsDamage && !GetsThrough(out multiplier))
         {
             RaiseImmunity();
             return;
@@ -100,15 +101,17 @@ unsafe ref partial struct HealthChange
         attacker->AttackingHeroFrame = frame.Tick;
     }
 
-    /// <summary>Calculates the share of the damage that gets through. Returns false if the unit is immune.</summary>
-    readonly bool Resist(out Fp multiplier)
+    /// <summary>Turns damage that is a share of the maximum health into plain physical or magic damage.</summary>
+    readonly void ConvertShareOfHealth()
     {
-        if (effect.DamageType is DamageType.PercentageMagic or DamageType.PercentagePhysical)
-        {
-            effect.DamageType = effect.DamageType == DamageType.PercentageMagic
-                ? DamageType.Magic : DamageType.Physical;
-            effect.Value *= Health.MaxValue;
-        }
+        if (effect.DamageType is not (DamageType.PercentageMagic or DamageType.PercentagePhysical)) return;
+        effect.DamageType = effect.DamageType == DamageType.PercentageMagic ? DamageType.Magic : DamageType.Physical;
+        effect.Value *= Health.MaxValue;
+    }
+
+    /// <summary>Calculates the share of the damage that gets through. Returns false if the unit is immune.</summary>
+    readonly bool GetsThrough(out Fp multiplier)
+    {
         multiplier = 1;
         if (effect.ValueType != StatsValue.Value) return true;
 
@@ -170,7 +173,7 @@ unsafe ref partial struct HealthChange
                 Fp damage = -(CharacterData.PerTick(frame, effect) * multiplier);
                 if (unit.IsCriticalHit) damage *= unit.CriticalHitEffect;
                 if (IsLeftToPlayer(damage)) return false;
-                if (IsDeadly(damage - Shields) && IsSaved()) return false;
+                if (IsDeadly(damage - Shields) && TryRescue()) return false;
                 if (Shields > 0)
                 {
                     DamageShields(damage);
@@ -181,7 +184,7 @@ unsafe ref partial struct HealthChange
                 return true;
             case DamageType.Percentage:
                 Fp loss = -(CharacterData.PerTick(frame, effect) * Health.MaxValue);
-                if (IsDamage && IsDeadly(loss) && IsSaved()) return false;
+                if (IsDamage && IsDeadly(loss) && TryRescue()) return false;
                 Fp share = IsDamage ? 1 : multiplier;
                 CharacterData.ApplyPercentage(frame, ref Health, ref effect, share, out amount, true);
                 return true;
@@ -192,8 +195,8 @@ unsafe ref partial struct HealthChange
 
     readonly bool IsDeadly(Fp damage) => damage > 0 && damage >= Health.ModifiedValue;
 
-    /// <summary>Whether an effect or the tutorial prevents a lethal hit. Uses up the effect.</summary>
-    readonly bool IsSaved()
+    /// <summary>Prevents a lethal hit if an effect or the tutorial allows it. Uses up the effect.</summary>
+    readonly bool TryRescue()
     {
         if (unit.IsImmuneFatalHurt)
         {
@@ -202,7 +205,7 @@ unsafe ref partial struct HealthChange
             unit.MakeInvincible(RescueTime);         // so that further hits in the same tick don't kill the unit
             return true;
         }
-        if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
+        if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != TutorialRules.PlayerTeam) return false;
         RaiseImmunity();
         return true;
     }
@@ -249,6 +252,7 @@ unsafe ref partial struct HealthChange
         CharacterData.UseShields(frame, target, absorbed);
         unit.BaseStats.Shield.Value -= absorbed;
         rest -= absorbed;
+        // Players see the loss of health or, if the shields absorb everything, the damage to the shields.
         amount = rest > 0 ? -rest : -damage;
         if (rest <= 0) return;
         Health.Value -= rest;
@@ -265,7 +269,7 @@ unsafe ref partial struct HealthChange
         if (unit.Type is not (UnitType.Hero or UnitType.Minion)) return true;
         ref var bonus = ref attacker->AdditionalDamage;
         Fp damage = bonus.DamageType == DamageType.Percentage ? -(Health.MaxValue * bonus.Value) : bonus.Value;
-        if (IsDeadly(-damage) && IsSaved()) return false;
+        if (IsDeadly(-damage) && TryRescue()) return false;
         Health.Value += damage;
         frame.Events.ChangesHealth(target, owner, damage, EffectFlags.Second, false, bonus.DamageType);
         return true;

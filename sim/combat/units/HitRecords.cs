@@ -14,7 +14,7 @@ unsafe ref partial struct HealthChange
         if (effect.DamageType == DamageType.Magic)
         {
             rate = stats.MagicBloodSucking.ModifiedValue;
-            if (effect.Flags == EffectFlags.MultipleShots) rate /= 2;
+            if (effect.Flags == EffectFlags.MultipleShots) rate /= 2;   // objects that act several times give half
         }
         else if (effect.DamageType == DamageType.Physical
             && (item.IsOrdinaryAttack || (effect.TriggerEffect & TriggerEffect.Bloodsucking) != 0))

@@ -145,7 +145,7 @@ public unsafe partial struct CharacterData
             unit.AddXPAndCoin(frame, hero, 0, coins);
             frame.Events.AddCoin(entity, hero, coins);
             if (frame.IsTutorial && unit.TeamID == 0)
-                frame.CompleteStep(ref match.NoviceGuidance.DestroyTower, hero, 10);
+                frame.CompleteStep(ref match.NoviceGuidance.DestroyTower, hero, TutorialLesson.DestroyPalace);
         }
     }
 

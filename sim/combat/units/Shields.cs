@@ -28,14 +28,19 @@ public unsafe partial struct CharacterData
         {
             ref var item = ref frame.Get<ItemData>(entity);
             var shield = FindGrantedShield(frame, item, unit);
-            if (shield == null || firstShield != null && item.GetLifetime(frame) >= minLifetime) continue;
+            if (shield == null) continue;
+            Fp lifetime = item.GetLifetime(frame);
+            // The first shield always counts: one that never expires has the lifetime Fp.Max.
+            if (firstShield != null && lifetime >= minLifetime) continue;
             firstShield = shield;
-            minLifetime = item.GetLifetime(frame);
+            minLifetime = lifetime;
         }
         return firstShield;
     }
 
-    /// <summary>Returns what is left of the unit's own shield.</summary>
+    /// <summary>
+    /// Returns what is left of the unit's own shield: its total shield without those from skill objects.
+    /// </summary>
     internal readonly Fp GetOwnShield(Frame frame, EntityRef unit)
     {
         Fp strength = BaseStats.Shield.Value;

@@ -64,6 +64,7 @@ public partial struct CharacterData
         out Fp amount, bool isMaxValue)
     {
         Fp baseValue = multiplier * (isMaxValue ? stat.MaxValue : stat.Value);
+        // Attack speed is a share already: 20 % more adds 0.2.
         if (!isMaxValue && effect.Type == StatsType.AttackSpeedAddition) baseValue = 1;
         amount = effect.Value * baseValue;
         if ((effect.Flags & EffectFlags.Continuous) != 0) amount *= frame.DeltaTime;
@@ -94,6 +95,7 @@ public partial struct CharacterData
                 stat.Modifier += amount;
                 if (effect.Type is not (StatsType.AttackSpeedAddition or StatsType.CDReduction)) break;
                 if (stat.ModifiedValue > stat.MaxValue) stat.Modifier = stat.MaxValue - stat.Value;
+                // The part below 0 only counts half.
                 if (effect.Type == StatsType.AttackSpeedAddition && stat.ModifiedValue < 0)
                     stat.Modifier -= stat.ModifiedValue / 2;
                 break;

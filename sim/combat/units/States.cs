@@ -81,6 +81,7 @@ public partial struct CharacterData
             else if (ControlTimes.Stunned > 0) BeginState(PlayerState.Stunned, ControlTimes.Stunned);
             else if (ControlTimes.Unmovable > 0) BeginState(PlayerState.Unmovable, ControlTimes.Unmovable);
             else if (PlayerStateTime.SilencedTime > 0) BeginState(PlayerState.Silenced, PlayerStateTime.SilencedTime);
+            // SilencedTime is 0 or slightly less here. With 0 in its place, checksums would change.
             else BeginState(PlayerState.Normal, PlayerStateTime.SilencedTime);
         }
         CountDown(ref ControlTimes.Airborne, deltaTime);

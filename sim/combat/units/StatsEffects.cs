@@ -55,7 +55,7 @@ public unsafe partial struct CharacterData
                 Invisible.IsInvisible = true;
                 break;
             case StatsType.CriticalHitProbability or StatsType.CriticalHitEffect:
-                break;
+                break;                                  // only equipment and the effect CRITICALHIT change these
             case StatsType.Speed:
                 ChangeSpeed(frame, entity, ref effect, isOrdinaryAttack);
                 break;
@@ -64,12 +64,14 @@ public unsafe partial struct CharacterData
                 break;
             case StatsType.TreatmentEffectBonus:
                 ref var healing = ref BaseStats.TreatmentEffectBonus.Modifier;
+                // Reductions of healing don't add up: the first one counts.
                 if (healing >= 0 || effect.Value > 0) healing += effect.Value * (1 + healing);
                 break;
             case StatsType.Toughness:
                 ChangeToughness(ref effect);
                 break;
             case StatsType.PhysicalDamage when isShare:
+                // The share counts from the whole physical attack.
                 ref var damage = ref BaseStats.PhysicalDamage;
                 damage.Value += BaseStats.BaseDamage.Value;
                 ApplyPercentage(frame, ref damage, ref effect, 1, out _, false);
@@ -83,6 +85,7 @@ public unsafe partial struct CharacterData
                 or StatsType.NoCriticalHit or StatsType.NoEquipmentEffect when isShare:
                 ApplyPercentage(frame, ref BaseStats.Get(effect.Type), ref effect, 1, out _, true);
                 break;
+            // The types PercentagePhysical and PercentageMagic only exist for damage.
             case StatsType.Energy or StatsType.HealthRegen or StatsType.EnergyRegen or StatsType.BaseDamage
                 or StatsType.MagicResistance or StatsType.PhysicalResistance
                     when effect.DamageType > DamageType.Percentage:
@@ -138,6 +141,7 @@ public unsafe partial struct CharacterData
         effect.Value += effect.Attenuation * frame.DeltaTime;
         Fp share = PerTick(frame, effect);
         if (effect.DamageType != DamageType.Percentage) share = Fp.SafeDiv(share, speed.Value);
+        // Two slows are multiplied. Everything else is added up.
         if (SpeedBonus < 0 && share < 0) share = (1 + SpeedBonus) * (1 + share) - 1;
         else share += SpeedBonus;
         SpeedBonus = share;

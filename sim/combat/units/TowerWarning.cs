@@ -18,7 +18,8 @@ public unsafe partial struct CharacterData
             return;
         if (IsDead)
         {
-            frame.Events.ShowRangeCircle(entity, EntityRef.None, 0, false, false, false);
+            frame.Events.ShowRangeCircle(entity, EntityRef.None, 0, nearRange: false, inRange: false,
+                safeInRange: false);
             frame.Events.ShowPushTowerButtonHighlight(entity, false);
             return;
         }
@@ -32,8 +33,10 @@ public unsafe partial struct CharacterData
         {
             bool isAttacked = hero == victim;
             if (isAttacked && frame.IsTutorial)
-                frame.CompleteStep(ref frame.Global.NoviceGuidance.LeaveTowerAttackRange, hero, 12);
-            frame.Events.ShowRangeCircle(entity, hero, range, false, true, !isAttacked);
+                frame.CompleteStep(ref frame.Global.NoviceGuidance.LeaveTowerAttackRange, hero,
+                    TutorialLesson.TowerAims);
+            frame.Events.ShowRangeCircle(entity, hero, range, nearRange: false, inRange: true,
+                safeInRange: !isAttacked);
             frame.Events.ShowPushTowerButtonHighlight(entity, true);
             return;
         }
@@ -41,8 +44,9 @@ public unsafe partial struct CharacterData
         hero = FindPlayer(frame, entity, range + WarningRing);
         bool isBusy = !victim.IsNone && victim != hero;
         if (!hero.IsNone && !isBusy && frame.IsTutorial)
-            frame.CompleteStep(ref frame.Global.NoviceGuidance.CarefulTower, hero, 11);
-        frame.Events.ShowRangeCircle(entity, hero, range, !hero.IsNone, false, !hero.IsNone && isBusy);
+            frame.CompleteStep(ref frame.Global.NoviceGuidance.CarefulTower, hero, TutorialLesson.TowerNear);
+        frame.Events.ShowRangeCircle(entity, hero, range, nearRange: !hero.IsNone, inRange: false,
+            safeInRange: !hero.IsNone && isBusy);
     }
 
     readonly EntityRef FindPlayer(Frame frame, EntityRef entity, Fp range)

@@ -5,21 +5,23 @@ namespace Velmora.Sim;
 /// <summary>Tutorial steps that the match itself detects.</summary>
 static class TutorialRules
 {
-    /// <summary>
-    /// Number of minions that must die to complete the lesson on earning gold, and the gold that the player then gets.
-    /// </summary>
-    const int RequiredMinions = 4, GoldReward = 1000;
+    /// <summary>The player's team.</summary>
+    internal const int PlayerTeam = 0;
+
+    const int RequiredMinions = 4;          // minions that must die to complete the lesson on earning gold
+    const int GoldReward = 1000;            // gold that the player gets for completing it
 
     extension(Frame frame)
     {
         public bool IsTutorial => frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 
-        /// <summary>Reports a tutorial step the first time it is completed.</summary>
-        public void CompleteStep(ref bool isCompleted, EntityRef hero, int step)
+        /// <summary>Reports the first time that the player completes a lesson.</summary>
+        /// <param name="nextLesson">a <see cref="TutorialLesson"/></param>
+        public void CompleteStep(ref bool isCompleted, EntityRef hero, int nextLesson)
         {
             if (isCompleted) return;
             isCompleted = true;
-            frame.Events.NoviceGuidanceStep(hero, step);
+            frame.Events.NoviceGuidanceStep(hero, nextLesson);
         }
 
         /// <summary>
@@ -27,7 +29,7 @@ static class TutorialRules
         /// </summary>
         public void MarkAbilityLearnt(in CharacterData unit, AbilityType type)
         {
-            if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return;
+            if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != PlayerTeam) return;
             ref var guidance = ref frame.Global.NoviceGuidance;
             guidance.Attack |= type.IsAttack;
             guidance.ReleaseSkill |= type is AbilityType.Skill_1 or AbilityType.Skill_2 or AbilityType.Skill_3;
@@ -44,20 +46,20 @@ static class TutorialRules
         public void CountMinion(EntityRef hero, ref CharacterData unit)
         {
             ref int count = ref frame.Global.NoviceGuidance.KillMinionCount;
-            if (!frame.IsTutorial || unit.TeamID != 0 || count >= RequiredMinions) return;
+            if (!frame.IsTutorial || unit.TeamID != PlayerTeam || count >= RequiredMinions) return;
             count++;
             switch (count)
             {
                 case 1:
                     CharacterData.ResetCd(frame, hero, AbilityType.Skill_1);
-                    frame.Events.NoviceGuidanceStep(hero, 4);
+                    frame.Events.NoviceGuidanceStep(hero, TutorialLesson.Cast);
                     break;
                 case 2:
-                    frame.Events.NoviceGuidanceStep(hero, 5);
+                    frame.Events.NoviceGuidanceStep(hero, TutorialLesson.Farm);
                     break;
                 case RequiredMinions:
                     unit.Coins += GoldReward;
-                    frame.Events.NoviceGuidanceStep(hero, 6);
+                    frame.Events.NoviceGuidanceStep(hero, TutorialLesson.BuyMore);
                     break;
             }
         }

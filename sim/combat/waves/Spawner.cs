@@ -80,7 +80,7 @@ public unsafe partial struct Spawner
         ref var speed = ref unit->BaseStats.Speed;
         Fp speedBonus = 0;
         if (time > FasterFrom) speedBonus = LateSpeedBonus;
-        else if (time > FastFrom && time < FasterFrom) speedBonus = SpeedBonus;
+        else if (time > FastFrom) speedBonus = SpeedBonus;
         speed.MaxValue += speedBonus;
         speed.Value += speedBonus;
         InitMinionBaseStats(frame, ref *unit);

@@ -50,7 +50,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
     void Check(EntityPrototype unit, ref Ability ability, int index, bool isHero)
     {
         var type = ability.Type;
-        bool isAttack = type is AbilityType.Attack or AbilityType.Attack_Strengthen;
+        bool isAttack = type.IsAttack;
         bool isSkill = type is >= AbilityType.Skill_1 and <= AbilityType.Skill_3;
         if (type == AbilityType.None) ReportAt("an ability needs a Type");
         if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move)
@@ -93,7 +93,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT)
             ReportAt("a hero's attack must be a SKILLSHOT", "Data");
         if (data.Assets.Find(ability.ProjectilePrototype) is not { } prototype) return;
-        int furtherLevels = type == AbilityType.Skill_3 ? 2 : 5;
+        int furtherLevels = type == AbilityType.Skill_3 ? 2 : 5;        // the third skill has three levels, others six
         Fp cooldown = ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * furtherLevels;
         if (isSkill && GetLifetime(prototype) > cooldown)
             ReportAt($"{prototype} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");

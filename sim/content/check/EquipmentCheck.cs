@@ -101,7 +101,7 @@ sealed class EquipmentCheck(DataFolder data)
     {
         const BindingFlags flags = BindingFlags.Instance | BindingFlags.NonPublic;
         var rule = typeof(EquipmentSkillRunner).GetMethod(name.ToString(), flags)!;
-        return rule.GetCustomAttribute<SpawnsAttribute>()?.Count ?? 0;
+        return rule.GetCustomAttribute<SpawnedObjectsAttribute>()?.Count ?? 0;
     }
 
     void CheckHeirlooms()

@@ -110,8 +110,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
             && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
 
     void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool touchesEveryTick,
-        bool hasTarget,
-        ref bool ends)
+        bool hasTarget, ref bool ends)
     {
         int index = -1, firstDamageIndex = -1, slowIndex = -1;
         foreach (ref var effect in prototype.Open(item->Active))

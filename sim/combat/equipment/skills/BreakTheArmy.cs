@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Adds damage to hits on targets that had less than half of their health before the hit.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void BreakTheArmy()
     {
         if (!Hit.IsEnabled || Victim == null) return;

@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Slows attackers, each of them once every 3 seconds at most.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void ColdIron()
     {
         var attacker = frame.Find<CharacterData>(HitTaken.Target);

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Prevents one lethal hit, and makes the owner invincible for a moment.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void DarkCurtain()
     {
         if (!unit.ResetFamousKnifeCD)
@@ -15,7 +15,7 @@ readonly ref partial struct EquipmentSkillRunner
         }
         Fp time = Inventory.IsRemoteHero(frame, owner) ? Fp.Half : 1;
         unit.MakeInvincible(time);
-        timer.Reset();
+        cooldown.Reset();
         // The prevented hit isn't recorded, so there may be no attacker.
         SpawnAllFor(frame.Exists(HitTaken.Target) ? HitTaken.Target : owner, time);
     }

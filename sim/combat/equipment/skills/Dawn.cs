@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Adds damage to basic attacks. Ranged heroes get more.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void Dawn()
     {
         if (!IsBasicHit || Victim == null) return;

@@ -3,11 +3,11 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Slows heroes hit by skills.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void Disabled()
     {
         if (!IsSkillHit || !HasHitHero) return;
-        timer.Reset();
+        cooldown.Reset();
         SpawnAll(Hit.Target);
     }
 }

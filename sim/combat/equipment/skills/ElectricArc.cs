@@ -5,11 +5,12 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     /// <summary>
     /// Adds magic damage to basic attacks. Every third one also sends out an arc that jumps between enemies.
     /// </summary>
-    [Spawns(2)]
+    [SpawnedObjects(2)]         // 0: arc, 1: damage
     void ElectricArc()
     {
         if (!IsBasicHit) return;
-        if (!Spawn(1, Hit.Target, Hit.EquipmentEffectBonus * -(3 * Level + 40))) return;
+        bool hasEffects = Spawn(1, Hit.Target, Hit.EquipmentEffectBonus * -(3 * Level + 40));
+        if (!hasEffects) return;
         if (Victim == null || Victim->Type is UnitType.Tower or UnitType.Base) return;
         inventory.OrdinaryAttackCount++;
         if (inventory.OrdinaryAttackCount < 3) return;

@@ -9,7 +9,7 @@ readonly ref partial struct EquipmentSkillRunner
     {
         foreach (ref var hit in frame.Open(inventory.SufferDamages))
         {
-            if (hit.FrameNumber <= frame.Tick - 1) continue;
+            if (hit.FrameNumber < frame.Tick) continue;                 // only hits of this tick
             if (inventory.FearlessSufferDamagesNumber < 5) inventory.FearlessSufferDamagesNumber += 1;
             inventory.FearlessTime = 3;
         }
@@ -17,6 +17,6 @@ readonly ref partial struct EquipmentSkillRunner
         Stats.PhysicalDamage.Modifier += Stats.PhysicalDamage.Value * share;
         Stats.MagicDamage.Modifier += Stats.MagicDamage.Value * share;
         Stats.Speed.Modifier += Stats.Speed.Value * share;
-        Stats.Speed.PassiveModifier = Stats.Speed.Modifier;
+        Stats.Speed.PassiveModifier = Stats.Speed.Modifier;             // kept when effects recalculate the speed
     }
 }

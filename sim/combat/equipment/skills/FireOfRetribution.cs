@@ -8,16 +8,17 @@ readonly ref partial struct EquipmentSkillRunner
     /// Burns the enemies around the owner at regular intervals. Minions take double damage, except from the weaker
     /// variant.
     /// </summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void FireOfRetribution()
     {
-        timer.Reset();
+        cooldown.Reset();
         Fp damage = -(MaxHealth * (IsWeakVariant ? (Fp)0.01 : (Fp)0.02));
         foreach (ref readonly var hit in Ability.FindAround(frame, owner, 3))
         {
             if (!IsEnemy(hit.Entity)) continue;
             bool isMinion = frame.Get<CharacterData>(hit.Entity).Type == UnitType.Minion;
-            if (!Spawn(0, hit.Entity, isMinion && !IsWeakVariant ? damage * 2 : damage)) return;
+            bool hasEffects = Spawn(0, hit.Entity, isMinion && !IsWeakVariant ? damage * 2 : damage);
+            if (!hasEffects) return;
         }
     }
 }

@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Slows units hit by skills.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void FrozenIce()
     {
         if (IsSkillHit) SpawnAll(Hit.Target);

@@ -5,11 +5,11 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>When little health is left, ends the owner's control states and adds a shield.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void MagicShield()
     {
         if (Health >= MaxHealth * ThirtyPercent) return;
-        timer.Reset();
+        cooldown.Reset();
         unit.EndControlStates();
         Fp strength = 500 - (Fp)1.5 * Stats.MagicDamage.ModifiedValue;
         for (int i = 0; i < skill.Projectiles.Count; i++)

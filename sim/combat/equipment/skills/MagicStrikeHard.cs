@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>After a skill, charges the next basic attack with damage based on magic attack.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void MagicStrikeHard()
     {
         if (!inventory.IsReleaseSkill) return;

@@ -3,11 +3,11 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Damages the enemies around a unit hit by a skill.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void MagicWave()
     {
         if (!IsSkillHit || Victim == null) return;
-        timer.Reset();
+        cooldown.Reset();
         SpawnAll(Hit.Target);
     }
 }

@@ -3,11 +3,11 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Heals the owner for a few seconds when little health is left.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void Reincarnation()
     {
         if (Health >= MaxHealth * ThirtyPercent) return;
-        timer.Reset();
+        cooldown.Reset();
         SpawnAll(owner, (15 * Level + 400) / 5);
     }
 }

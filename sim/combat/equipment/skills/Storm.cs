@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 readonly unsafe ref partial struct EquipmentSkillRunner
 {
     /// <summary>Speeds the owner up after a critical basic attack.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void Storm()
     {
         if (!IsBasicHit || Victim == null || !Victim->IsCriticalHit) return;

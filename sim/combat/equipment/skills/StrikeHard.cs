@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>After a skill, charges the next basic attack with damage based on physical attack.</summary>
-    [Spawns(2)]
+    [SpawnedObjects(2)]         // 0: look, 1: damage
     void StrikeHard()
     {
         if (!inventory.IsReleaseSkill) return;

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>Returns a quarter of the physical damage taken.</summary>
-    [Spawns(1)]
+    [SpawnedObjects(1)]
     void ThistlesAndThorns()
     {
         if (HitTaken is { IsEnabled: true, DamageType: DamageType.Physical })

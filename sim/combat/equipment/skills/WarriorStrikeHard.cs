@@ -3,7 +3,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>After a skill, charges the next basic attack with damage and a slow.</summary>
-    [Spawns(2)]
+    [SpawnedObjects(2)]         // 0: damage, 1: slow
     void WarriorStrikeHard()
     {
         if (!inventory.IsReleaseSkill) return;
