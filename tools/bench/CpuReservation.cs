@@ -32,7 +32,7 @@ sealed class CpuReservation : IDisposable
     {
         using var process = Process.GetCurrentProcess();
         long mask = process.ProcessorAffinity;
-        return [.. Enumerable.Range(0, 64).Where(core => (mask >> core & 1) == 1)];
+        return [.. Enumerable.Range(0, 64).Where(core => ((mask >> core) & 1) == 1)];
     }
 
     /// <summary>Changes how a process starts, so that it stays on these cores.</summary>

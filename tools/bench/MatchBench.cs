@@ -64,8 +64,7 @@ sealed unsafe class MatchBench
         yield return new("longest tick after the match has begun", longestTick, 2, " ms");
         yield return new("methods compiled during the first match", compiledMethods, 0, "");
         yield return new($"copying a frame of {maxUnits} entities, relative to a plain copy",
-            TimeCopy(setup, crowdedFrame), 1.2,
-            "x");
+            TimeCopy(setup, crowdedFrame), 1.2, "x");
         double time = TimeLateInput(setup, crowdedFrame);
         yield return new($"late input: {LateTicks} ticks of the most crowded fight repeated", time, 4, " ms");
         foreach (var sample in samples) sample.Dispose();

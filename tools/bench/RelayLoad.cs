@@ -59,6 +59,7 @@ sealed class RelayLoad : IDisposable
             relay = net.Connect(host, ticket.Port, packet);
         }
 
+        /// <summary>Counts ticks without reading them. The format is that of <see cref="TickLog.Read"/>.</summary>
         static int CountTicks(ReadOnlySpan<byte> ticks)
         {
             int count = 0;
@@ -68,8 +69,9 @@ sealed class RelayLoad : IDisposable
                 offset += 2;
                 for (; changedSlots != 0; changedSlots &= changedSlots - 1)
                 {
-                    int flags = ticks[offset++];
-                    offset += (flags & 1) * 16 + (flags >> 1 & 1);
+                    int flags = ticks[offset];
+                    offset++;
+                    offset += (flags & 1) * 16 + ((flags >> 1) & 1);
                     for (int longParts = flags >> 2; longParts != 0; longParts &= longParts - 1)
                         offset += 3 + BitConverter.ToUInt16(ticks[(offset + 1)..]);
                 }
@@ -83,7 +85,7 @@ sealed class RelayLoad : IDisposable
             if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond) input++;
             inputPacer.AddTime(milliseconds / 1000);
             inputPacer.Add(input);
-            if (relay.ConnectionState == ConnectionState.Connected && inputPacer.ShouldSend())
+            if (relay.ConnectionState == ConnectionState.Connected && inputPacer.TakeTurn())
             {
                 if (Ticks == 0) relay.Send(RelayPackets.BuildAddressProof(challenge), DeliveryMethod.Unreliable);
                 packet.Reset();

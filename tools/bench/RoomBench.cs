@@ -51,25 +51,29 @@ static class RoomBench
     /// </summary>
     const int SearchNumber = 999_998, WriteNumber = 999_999, HangNumber = 1_000_000;
 
+    static T Finish<T>(Task<T> task) => task.GetAwaiter().GetResult();
+
+    static void Disconnect(IEnumerable<Connection> connections) =>
+        Task.WhenAll(connections.Select(connection => connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
+
     public static IEnumerable<Measurement> Run(bool isOnce)
     {
         int playerCount = isOnce ? 60 : 600;
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            foreach (var connection in ServerBench.Enter(address, WarmUpPlayers).GetAwaiter().GetResult())
-                connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
+            Disconnect(Finish(ServerBench.Enter(address, WarmUpPlayers)));
             // Measured after the first players, whose requests make the server compile its code.
             double initialMemory = GetMemory(server.Process);
-            var connections = ServerBench.Enter(address, playerCount).GetAwaiter().GetResult();
+            var connections = Finish(ServerBench.Enter(address, playerCount));
             BenchPlayer[] players = [.. connections.Select(connection => new BenchPlayer(connection))];
             double memory = (GetMemory(server.Process) - initialMemory) / playerCount;
             double searchTime = MeasureSearchTime(players);
             yield return new($"{playerCount} players who search at once get rooms within", searchTime, 2, " s");
-            double searches = MeasureSearchRate(players, isOnce).GetAwaiter().GetResult();
+            double searches = Finish(MeasureSearchRate(players, isOnce));
             yield return new("room searches per second on one server", searches, 2000, "", IsMinimum: true);
             yield return new("server memory per connected player", memory, 250, " KB");
-            foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
+            Disconnect(connections);
         }
         Directory.Delete(folder, true);
         foreach (var measurement in MeasureServers(5 * playerCount, isOnce)) yield return measurement;
@@ -82,12 +86,12 @@ static class RoomBench
         {
             using var servers = new Servers(count, areMeasured: true);
             var signIns = servers.Addresses.Select(address => ServerBench.Enter(address, playerCount / count));
-            var connections = Task.WhenAll(signIns).GetAwaiter().GetResult();
+            var connections = Finish(Task.WhenAll(signIns));
             BenchPlayer[] players = [.. connections.SelectMany((group, i) =>
                 group.Select(connection => new BenchPlayer(connection) { Server = i }))];
             string setup = (count == 1 ? "one server" : $"{count} servers")
                 + (servers.HaveCores ? ", a core each" : "");
-            double searches = MeasureSearchRate(players, isOnce).GetAwaiter().GetResult();
+            double searches = Finish(MeasureSearchRate(players, isOnce));
             int minimum = count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 };
             yield return new($"searches per second by {playerCount} players, {setup}", searches, minimum, "",
                 IsMinimum: true);
@@ -96,12 +100,10 @@ static class RoomBench
             {
                 int leastGain = servers.HaveCores ? 2 : 1;
                 yield return new("searches per second, four servers relative to one", searches / singleServerRate,
-                    leastGain, "x",
-                    IsMinimum: true);
+                    leastGain, "x", IsMinimum: true);
             }
-            var rooms = EnterRooms(players).GetAwaiter().GetResult();
-            double response = MeasureResponseTime(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter()
-                .GetResult();
+            var rooms = Finish(EnterRooms(players));
+            double response = Finish(MeasureResponseTime(rooms, TimeSpan.FromSeconds(Seconds), _ => true));
             yield return new($"median response, {ChangesPerSecond} room changes per second, {setup}", response, 20,
                 " ms");
             if (count == 4)
@@ -112,14 +114,14 @@ static class RoomBench
                     await Task.Delay(hangTime);
                     servers.SetPaused(count - 1, false);
                 });
-                double otherResponse = MeasureResponseTime(rooms, hangTime, player => player.Server != count - 1)
-                    .GetAwaiter().GetResult();
+                double otherResponse = Finish(
+                    MeasureResponseTime(rooms, hangTime, player => player.Server != count - 1));
                 yield return new("median response of the others while one server hangs", otherResponse, 100, " ms");
                 hangTask.GetAwaiter().GetResult();
-                double longestSearch = SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult();
+                double longestSearch = Finish(SearchWhileOneHangs(servers, players, count));
                 yield return new("longest search on the others while one server hangs", longestSearch, 4, " s");
             }
-            Task.WhenAll(players.Select(player => player.Connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
+            Disconnect(players.Select(player => player.Connection));
         }
     }
 
@@ -139,8 +141,7 @@ static class RoomBench
 
     /// <returns>the median response time in milliseconds; unfinished requests count with the time until now</returns>
     static async Task<double> MeasureResponseTime((BenchPlayer Player, RoomClientIdentity Guest, string Room)[] rooms,
-        TimeSpan time,
-        Func<BenchPlayer, bool> isMeasured)
+        TimeSpan time, Func<BenchPlayer, bool> isMeasured)
     {
         var requests = new List<(long Start, Task<double> Duration)>();
         var watch = Stopwatch.StartNew();

@@ -32,8 +32,8 @@ static class ServerBench
             yield return new("response time beside 20 busy players, relative to alone", slowdown, 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
-        var (perCore, _) = Measure(matches);
-        var (perBusyCore, memory) = Measure(Cores * matches);
+        var (perCore, _) = MeasureMatches(matches);
+        var (perBusyCore, memory) = MeasureMatches(Cores * matches);
         yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", perCore, 250, "",
             IsMinimum: true);
         yield return new("server memory per match", memory, 1, " MB");
@@ -176,12 +176,12 @@ static class ServerBench
     /// Returns the number of matches that a core can run, and the megabytes that each match needs, measured while the
     /// given number of matches run.
     /// </summary>
-    static (double, double) Measure(int matches)
+    static (double MatchesPerCore, double MegabytesPerMatch) MeasureMatches(int matches)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         (double, double) result;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
-            result = MainLoop.Run(() => Measure(server.Process, address, matches));
+            result = MainLoop.Run(() => MeasureMatches(server.Process, address, matches));
         Directory.Delete(folder, true);
         return result;
     }
@@ -198,11 +198,12 @@ static class ServerBench
     }
 
     /// <summary>Starts the matches, and measures the server's CPU time.</summary>
-    static async Task<(double, double)> Measure(Process server, Uri address, int matches)
+    static async Task<(double MatchesPerCore, double MegabytesPerMatch)> MeasureMatches(Process server, Uri address,
+        int matches)
     {
         var players = await Enter(address, matches * PlayersOfMatch);
         server.Refresh();
-        long memory = server.WorkingSet64;
+        long initialMemory = server.WorkingSet64;
         var tickets = new List<MatchTicket>();
         foreach (var group in players.Chunk(PlayersOfMatch))
         {
@@ -220,7 +221,8 @@ static class ServerBench
             stableRuns = next < cores * 0.95 ? 0 : stableRuns + 1;
             cores = Math.Min(cores, next);
         }
+        long memoryInMatches = server.WorkingSet64;         // at the end of the last CPU measurement
         foreach (var player in players) await player.DisposeAsync();
-        return (matches / cores, (server.WorkingSet64 - memory) / 1e6 / matches);
+        return (matches / cores, (memoryInMatches - initialMemory) / 1e6 / matches);
     }
 }

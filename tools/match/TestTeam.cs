@@ -33,8 +33,7 @@ sealed class TestTeam
         {
             await player.Request(new LoadPlayer());
             await player.Request(new JoinRoom(Guest(player), TestMatchRoom.NextNumber(), JoinMethod.JoinOrCreate,
-                team.Room,
-                Options: Options(mode)));
+                team.Room, Options: Options(mode)));
             _ = team.KeepPolling(player);
             if (player == players[0])
                 await team.UpdateProperties(player, new() { { RoomProperties.InvitedPlayers,

@@ -1,7 +1,5 @@
 using System.Diagnostics;
 using System.Globalization;
-using System.Net;
-using System.Net.Sockets;
 using Velmora.Server;
 using Velmora.Engine;
 
@@ -41,7 +39,7 @@ static class MonthCommand
         var matches = folder.CreateSubdirectory("matches");
         var calendar = new MonthDays(days);
         var finisher = new MatchFinisher(matches.FullName) { MinDuration = calendar.WaitUntilMatchMayEnd };
-        int port = FindFreePort();
+        int port = FreePort.Find();
         var watch = Stopwatch.StartNew();
         var operatorChanges = new OperatorChanges(folder.CreateSubdirectory("data").FullName, speed);
         string database = Path.Combine(folder.FullName, "velmora.db");
@@ -123,13 +121,6 @@ static class MonthCommand
         foreach (string name in (string[])["TieredPGO", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"])
             start.Environment["DOTNET_" + name] = "0";
         return Process.Start(start)!;
-    }
-
-    static int FindFreePort()
-    {
-        using var listener = new TcpListener(IPAddress.Loopback, 0);
-        listener.Start();
-        return ((IPEndPoint)listener.LocalEndpoint).Port;
     }
 
     static int Serve(CommandLineOptions options)

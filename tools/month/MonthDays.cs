@@ -30,6 +30,7 @@ sealed class MonthDays
     {
         middleDay = days / 2;
         var today = DateTime.UtcNow.Date;
+        // A season ends together with the middle day.
         firstDay = Season.At(today.AddDays(middleDay + 2)).End.AddDays(-1 - middleDay);
     }
 

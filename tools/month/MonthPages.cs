@@ -35,6 +35,7 @@ sealed partial class MonthPlayer
         string secrets = UserFolder.Combine("secrets.json");
         return AnotherDevice.Run(preferences, secrets, servers, device =>
         {
+            // This client may have collected purchases. It has counted none before.
             RecordPurchases([]);
             return PageNumbers.Read(device, pages);
         });

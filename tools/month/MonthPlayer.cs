@@ -94,6 +94,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     /// <summary>Simulates a bad connection that loses some requests, and some responses.</summary>
     async Task<Response> SendOverBadConnection(Envelope envelope, Func<Task<Response>> send)
     {
+        // 0: the request is lost; 1: the response is lost
         int luck = Random.Shared.Next(2 * LosesOneIn);
         if (luck < 2) Interlocked.Increment(ref lostMessages);
         if (luck == 0) throw new IOException("the request was lost");
@@ -147,8 +148,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     }
 
     static int OwnedHeroCount =>
-        GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName,
-            hero.Price == null));
+        GameData.Heroes.Count(static hero => Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null));
 
     void CompleteReport()
     {

@@ -106,13 +106,13 @@ sealed partial class MonthPlayer
         RecordPurchases(deliveredCounts);
     }
 
-    /// <param name="deliveredCounts">how many of each product have been noted before, by its key</param>
-    void RecordPurchases(Dictionary<string, int> deliveredCounts)
+    /// <param name="knownCounts">how many of each product have been counted before, by its key; will be updated</param>
+    void RecordPurchases(Dictionary<string, int> knownCounts)
     {
         foreach (var product in Products.Store)
         {
-            int newCount = Server.CountDelivered(product.Key) - deliveredCounts.GetValueOrDefault(product.Key);
-            deliveredCounts[product.Key] = Server.CountDelivered(product.Key);
+            int newCount = Server.CountDelivered(product.Key) - knownCounts.GetValueOrDefault(product.Key);
+            knownCounts[product.Key] = Server.CountDelivered(product.Key);
             balances.AddChange(Currency.Vouchers, newCount * product.Vouchers);
             if (product.Key == Products.NoviceGiftPack) balances.AddChange(Currency.Coins, newCount * PackCoins);
         }

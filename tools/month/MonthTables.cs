@@ -29,11 +29,10 @@ static class MonthTables
         Console.WriteLine($"Matches: {played}, counted for each player, with {others:0.0} other players on average; "
             + $"{players.Sum(static p => p.MatchesPastMidnight)} lasted beyond the end of a day or a season");
         Console.WriteLine($"Network: {players.Sum(static p => p.LostMessages)} lost requests and responses; "
-            + $"{players.Sum(static p => p.UnknownOutcomes)} times a player had to check whether the server had "
-            + $"executed "
-            + "a request");
-        Console.WriteLine($"Screens: {players.Sum(static p => p.ComparedNumbers)} numbers compared with the server's "
-            + $"data");
+            + $"{players.Sum(static p => p.UnknownOutcomes)} times a player had to check "
+            + "whether the server had executed a request");
+        Console.WriteLine($"Screens: {players.Sum(static p => p.ComparedNumbers)} numbers compared "
+            + "with the server's data");
         var repeatedActions = players.SelectMany(static player => player.RepeatedActions)
             .Select(static action => action[(action.IndexOf(':') + 2)..]).CountBy(static action => action);
         foreach (var (description, count) in repeatedActions) Console.WriteLine($"{count} times {description}");
@@ -73,8 +72,8 @@ static class MonthTables
         bool haveArrived = sentMessages.SetEquals(receivedMessages)
             && players.All(player => player.ClaimedMails == mailCount);
         if (haveArrived)
-            Console.WriteLine($"ok      {sentMessages.Count} messages and {mailCount} mails to all players have "
-                + $"arrived");
+            Console.WriteLine($"ok      {sentMessages.Count} messages and {mailCount} mails to all players "
+                + "have arrived");
         return haveArrived;
     }
 

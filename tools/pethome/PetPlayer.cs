@@ -46,7 +46,7 @@ sealed class PetPlayer(IPetHomeActions actions, PetLife life)
         if (Cat.foodInfo.id < 0 || Cat.food <= 25 || hoursAway > 5) await Feed(hoursAway);
         if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0 && FindToy(hoursAway) is { } toy) await Play(toy);
         if (Cat.money < FullPurse && Info.silverfish > Reserve + 150) await GiveMoney();
-        while (Info.diamond > 0 || Info.draw > 0)
+        while (Info.diamond > 0 || Info.draw > 0)           // again, because books can yield diamonds
         {
             while (Info.draw > 0 || Info.diamond > 0)
                 if (Info.draw > 0) await Draw();
@@ -111,7 +111,7 @@ sealed class PetPlayer(IPetHomeActions actions, PetLife life)
 
     async Task Draw()
     {
-        var prize = await actions.Apply(new DrawCard(new bool[5]));
+        var prize = await actions.Apply(new DrawCard(Unlocked: new bool[5]));
         AddGain(prize.Kind, prize.Amount);
     }
 

@@ -196,8 +196,8 @@ sealed partial class PlayerWithoutWindow
             throw new InvalidOperationException("the players of a team have different heroes");
         var choices = Players.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex));
         if (!isClone && choices.FirstOrDefault(group => group.Count() > 1) is { } duplicate)
-            throw new InvalidOperationException($"{GameData.Heroes[duplicate.Key.HeroIndex].HeroName} was chosen "
-                + $"twice");
+            throw new InvalidOperationException(
+                $"{GameData.Heroes[duplicate.Key.HeroIndex].HeroName} was chosen twice");
         if (IsWatching) return;
         Print($"{PlayMark}{GameData.Heroes[OwnRecord!.HeroIndex].HeroName} in team {OwnRecord.TeamID}");
     }

@@ -181,8 +181,8 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         else await ChooseHero();
         await WaitUntil(() => Status >= GamePlayStatus.Game, "the match to begin");
         if (requestTime > 0)
-            Print($"can move the hero {Stopwatch.GetElapsedTime(requestTime).TotalSeconds:0.0} s after asking for a "
-                + "match");
+            Print($"can move the hero {Stopwatch.GetElapsedTime(requestTime).TotalSeconds:0.0} s "
+                + "after asking for a match");
         PrintHeroes();
         if (Substitute != null)
         {
@@ -194,8 +194,8 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
             Settle(lastFrame, WatchedMatch.FindWinner(lastFrame));
         }
         await WaitUntil(() => winner != null, "the end of the match", maxMatchTime);
-        Print($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others "
-            + "lately");
+        int metCount = UserManager.Instance.recentlyInfos.Count;
+        Print($"team {winner} has won, and the player has met {metCount} others lately");
         Print($"{EndMark}{match} {endChecksum:x16}");
         await CheckLaws();
         await PrintResult();
@@ -222,6 +222,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         RunningMatches.Shutdown(session!);
         session = null;
+        // Without rounds, a MonthPlayer decides what comes next.
         GameManager.Leave(app, Rounds > 0 ? Result!.ReturnPlan : null);
     }
 

@@ -1,7 +1,5 @@
 using System.Collections.Concurrent;
 using System.Diagnostics;
-using System.Net;
-using System.Net.Sockets;
 using Velmora.Screen.Storage;
 using Velmora.Server;
 using Velmora.Sim;
@@ -77,7 +75,7 @@ static class PlayersCommand
                 HasStandIns = true,
                 AssumedMatchesPlayed = EarlierMatches,
                 Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true },
-                Port = restarts ? FindFreePort() : 0,
+                Port = restarts ? FreePort.Find() : 0,
                 OnMatchSimulated = static (match, sum) => serverResults[match] = $"{sum:x16}",
             };
             var ownServer = server == null ? await VelmoraServer.Start(serverOptions) : null;
@@ -86,6 +84,7 @@ static class PlayersCommand
             using var proxy = isCut ? new BreakableProxy(ServerAddress.ParseAll(address)[0]) : null;
             if (breakPlace is { } point)
             {
+                // The seed chooses the player, and whether the connection hangs or is closed.
                 bool isSilent = seed / count % 2 == 0;
                 breakPlan = (seed % count + 1, point, proxy == null ? Restart : () => proxy.Break(breakTime, isSilent));
             }
@@ -138,8 +137,8 @@ static class PlayersCommand
     /// <summary>Compares the server's checksums with those of the players.</summary>
     static async Task CompareChecksums()
     {
-        foreach (var (match,
-            playerSum) in checksums.Where(end => end.Key != ""))          // practice matches have no ID
+        var serverMatches = checksums.Where(end => end.Key != "");          // practice matches have no ID
+        foreach (var (match, playerSum) in serverMatches)
         {
             string? serverSum = null;
             // A busy server may simulate a match later than its players.
@@ -149,13 +148,6 @@ static class PlayersCommand
             Console.WriteLine(serverSum == playerSum ? $"the server got the same result {playerSum}"
                 : $"the server got {serverSum ?? "no result"}, the players {playerSum}");
         }
-    }
-
-    static int FindFreePort()
-    {
-        using var listener = new TcpListener(IPAddress.Loopback, 0);
-        listener.Start();
-        return ((IPEndPoint)listener.LocalEndpoint).Port;
     }
 
     /// <summary>Breaks the player's connection if <see cref="breakPlan"/> says so for this place.</summary>
@@ -178,6 +170,7 @@ static class PlayersCommand
         players[number].Kill();
         await players[number].WaitForExitAsync();
         Console.WriteLine($"{number + 1,3}  was killed");
+        // The new process has no room to announce, because the friends already know it.
         players[number] = StartProcess(players[number].StartInfo, number + 1, static _ => { }, static _ => { });
     }
 

@@ -106,8 +106,8 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         var x = new double[(int)(raw.Length / step)];
         for (var i = 0; i < x.Length; i++)
         {
-            // vibrato
             var t = i / (double)Audio.Rate;
+            // Both voices have a vibrato. The second one is 11 ms behind.
             x[i] = Sample(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
                 + Speaker.Twin * Sample(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
         }

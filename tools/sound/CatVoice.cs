@@ -17,8 +17,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     /// strength of the trill, and the duration in relation to other letters.
     /// </summary>
     readonly record struct Mouth(double Resonance1, double Resonance2, double Resonance3, double Level, double Tone,
-        double Air, double Roll,
-        double RelativeDuration);
+        double Air, double Roll, double RelativeDuration);
 
     static readonly Dictionary<char, Mouth> Mouths = new()
     {
@@ -62,8 +61,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                 mouth = Shape(mouths, progress * totalDuration, .45);
                 wander += (random.NextDouble() * 2 - 1 - wander) * .25;
                 drift += (wander - drift) * .3;
-                air1.Set(mouth.Resonance2 * resonanceFactor, 2, 2);
-                air2.Set(mouth.Resonance3 * resonanceFactor, 1.4, 2);
+                air1.Set(mouth.Resonance2 * resonanceFactor, 2, FilterKind.BandPass);
+                air2.Set(mouth.Resonance3 * resonanceFactor, 1.4, FilterKind.BandPass);
                 for (var k = 1; k <= partials; k++)
                 {
                     var pitch = hz * k;

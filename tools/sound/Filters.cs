@@ -1,13 +1,15 @@
 namespace Velmora.Tools.Sound;
 
+enum FilterKind { LowPass, HighPass, BandPass }
+
 /// <summary>A second-order filter, with the usual cookbook formulas.</summary>
 struct Biquad
 {
     double b0, b1, b2, a1, a2, x1, x2, y1, y2;
 
-    public static Biquad LowPass(double hz, double q = .707) => default(Biquad).Set(hz, q, 0);
-    public static Biquad HighPass(double hz, double q = .707) => default(Biquad).Set(hz, q, 1);
-    public static Biquad BandPass(double hz, double q) => default(Biquad).Set(hz, q, 2);
+    public static Biquad LowPass(double hz, double q = .707) => default(Biquad).Set(hz, q, FilterKind.LowPass);
+    public static Biquad HighPass(double hz, double q = .707) => default(Biquad).Set(hz, q, FilterKind.HighPass);
+    public static Biquad BandPass(double hz, double q) => default(Biquad).Set(hz, q, FilterKind.BandPass);
 
     public static Biquad Peak(double hz, double q, double db)
     {
@@ -22,15 +24,14 @@ struct Biquad
         new Biquad().Normalize(b0, b1, b2, 1, a1, a2);
 
     /// <summary>Changes the filter while it is running, without resetting its memory.</summary>
-    /// <param name="kind">0 for a low-pass, 1 for a high-pass, 2 for a band-pass</param>
-    public Biquad Set(double hz, double q, int kind)
+    public Biquad Set(double hz, double q, FilterKind kind)
     {
         var w = 2 * Math.PI * Math.Clamp(hz, 10, Audio.Rate * .45) / Audio.Rate;
         double s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
         return kind switch
         {
-            0 => Normalize((1 - c) / 2, 1 - c, (1 - c) / 2, 1 + s, -2 * c, 1 - s),
-            1 => Normalize((1 + c) / 2, -1 - c, (1 + c) / 2, 1 + s, -2 * c, 1 - s),
+            FilterKind.LowPass => Normalize((1 - c) / 2, 1 - c, (1 - c) / 2, 1 + s, -2 * c, 1 - s),
+            FilterKind.HighPass => Normalize((1 + c) / 2, -1 - c, (1 + c) / 2, 1 + s, -2 * c, 1 - s),
             _ => Normalize(s, 0, -s, 1 + s, -2 * c, 1 - s),
         };
     }

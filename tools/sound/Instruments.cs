@@ -32,6 +32,7 @@ static class Instruments
             var hz = n.From * ratio;
             if (hz > 17000) continue;
             double turn = 2 * Math.PI * hz / Rate, fade = Math.Pow(10, -3 / (tail * Rate));
+            // A resonator with two poles: each sample follows from the two before it.
             double a = 2 * fade * Math.Cos(turn), b = -fade * fade;
             double previousSample = 0, sample = Math.Sin(turn) * level * n.Gain;
             var end = Math.Min(output.Length, n.Start + (int)(tail * 1.2 * Rate));
@@ -167,8 +168,8 @@ static class Instruments
             if ((i - n.Start) % 32 == 0)
             {
                 var hz = n.HzAt(part);
-                firstFilter.Set(hz, q, 2);
-                secondFilter.Set(hz * 1.2, q * .7, 2);
+                firstFilter.Set(hz, q, FilterKind.BandPass);
+                secondFilter.Set(hz * 1.2, q * .7, FilterKind.BandPass);
                 compensation = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // low frequency bands contain less noise
             }
             var noise = secondFilter.Next(firstFilter.Next(random.NextDouble() * 2 - 1));
@@ -269,6 +270,7 @@ static class Instruments
         double level)
     {
         var random = new Random(n.Seed);
+        // The pauses are random, as between raindrops (a Poisson process).
         for (double t = 0; t < n.Length; t -= Math.Log(1 - random.NextDouble() * .98) / perSecond)
         {
             var part = t / n.Length;

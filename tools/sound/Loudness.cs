@@ -9,7 +9,7 @@ static class Loudness
         Biquad.Raw(1, -2, 1, -1.9891696236297957, .9891990357870394));
 
     /// <summary>Returns the loudness of the loudest 400 ms. Shorter sounds are extended with silence.</summary>
-    public static double Momentary(Audio audio) => 10 * Math.Log10(GetBlockPowers(audio, .025).Max() + 1e-12) - .691;
+    public static double Momentary(Audio audio) => Db(GetBlockPowers(audio, .025).Max());
 
     /// <summary>Returns the loudness of the whole piece, without its quiet parts.</summary>
     public static double Integrated(Audio audio)

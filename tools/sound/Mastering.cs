@@ -50,9 +50,11 @@ static class Mastering
     static void LowerPeaks(Audio audio, double ceiling)
     {
         var reach = Audio.Rate / 200;
+        // The gain that each sample needs.
         var gain = new double[audio.Length];
         for (var i = 0; i < gain.Length; i++)
             gain[i] = Math.Min(1, ceiling / Math.Max(1e-9, audio.Channels.Max(c => Math.Abs(c[i])) * 1.02));
+        // The lowest gain near each sample, so that it is reached before the peak.
         var low = new double[gain.Length];
         for (var i = 0; i < low.Length; i++)
         {
@@ -60,15 +62,15 @@ static class Mastering
             for (int k = Math.Max(0, i - reach), end = Math.Min(low.Length - 1, i + reach); k <= end; k++)
                 low[i] = Math.Min(low[i], gain[k]);
         }
+        // The average of these, which fades from one to the next. Beyond both ends, the gain is 1.
         double sum = 0;
-        int half = reach;
-        for (int i = -half; i < low.Length; i++)
+        for (int i = -reach; i < low.Length; i++)
         {
-            sum += At(i + half) - At(i - half - 1);
+            sum += At(i + reach) - At(i - reach - 1);
             if (i >= 0)
-                foreach (var c in audio.Channels) c[i] *= (sum + 2 * half + 1 - Width(i)) / (2 * half + 1);
+                foreach (var c in audio.Channels) c[i] *= (sum + 2 * reach + 1 - Width(i)) / (2 * reach + 1);
         }
         double At(int i) => i < 0 || i >= low.Length ? 0 : low[i];
-        int Width(int i) => Math.Min(low.Length - 1, i + half) - Math.Max(0, i - half) + 1;
+        int Width(int i) => Math.Min(low.Length - 1, i + reach) - Math.Max(0, i - reach) + 1;
     }
 }

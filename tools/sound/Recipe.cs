@@ -82,6 +82,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     {
         var dry = new double[Audio.Rate * 8];
         var room = .12;
+        // The same in every process, unlike string.GetHashCode.
         var seed = Name.Aggregate(17, (h, c) => h * 31 + c);
         foreach (var layer in Layers)
             try
@@ -146,8 +147,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                     var frequencies = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round))
                         .ToArray();
                     play(output, new(startTime + i * step, frequencies[0], frequencies[^1], length,
-                        gain * Math.Pow(fade, i), option,
-                        seed * 131 + i));
+                        gain * Math.Pow(fade, i), option, seed * 131 + i));
                 }
                 i++;
             }

@@ -28,8 +28,7 @@ static partial class SoundFileCheck
     /// What was measured in a file. First and last are samples. The seam is the jump of the wave when a loop restarts.
     /// </summary>
     sealed record FileMeasurement(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc,
-        double First,
-        double Last, double Centre, double Seam, double Lost, long Bytes);
+        double First, double Last, double Centre, double Seam, double Lost, long Bytes);
 
     public static bool CheckFiles(string root, string word)
     {

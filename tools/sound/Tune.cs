@@ -32,6 +32,7 @@ sealed record Tune(string Name, string Layer, SheetMusic Sheet)
             var dry = new double[2 * loop];
             if (!Instruments.All.TryGetValue(part.Key.Instrument, out var play))
                 throw new FormatException($"{Name}: no instrument '{part.Key.Instrument}'");
+            // The same in every process, unlike string.GetHashCode.
             var random = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
             double Setting(string name, double otherwise) => name == "bright" ? part.Key.Bright : otherwise;
             var index = 0;
@@ -47,7 +48,8 @@ sealed record Tune(string Name, string Layer, SheetMusic Sheet)
                 var hz = Pitch.Hz(n.Midi);
                 var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08
                     : part.Key.Ring;
-                var seed = index++;
+                var seed = index;
+                index++;
                 for (var round = 0; round < 2; round++)
                 {
                     var start = (startSample + round * loop + .5) / Audio.Rate;
