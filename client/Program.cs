@@ -87,6 +87,7 @@ static class Program
         GameScene.CreateNextScene = static () => new MainMenu();
         ReplayDataManager.supportReplay = isOnline && Cloud.Edition.SupportReplay;
         TutorialStarter.IsOffered = Profile.FirstNamePrompt.IsOffered = script == null && !startsMatch;
+        // Only panels show a player's data. Looks and single states of a table don't.
         bool showsAccount = options.Gallery is { } galleryName
             && (galleryName is HomeScreen or "ranks" || CreatePanel(galleryName, options.State) != null);
         var sampleAccount = showsAccount ? SampleAccount.Open(app) : null;
@@ -147,8 +148,7 @@ static class Program
     {
         ConnectionBanner.ShowIn(app);
         var firstFrameSignal = new TaskCompletionSource();
-        app.Scheduler.After(firstFrameSignal, .05f,
-            firstFrameSignal.SetResult);            // the first frame must appear quickly
+        app.Scheduler.After(firstFrameSignal, .05f, firstFrameSignal.SetResult);    // the first frame comes first
         Cloud.Open(server == null ? null : ServerAddress.ParseAll(server), firstFrameSignal.Task);
         var secrets = WindowFiles.OfThisWindow.Secrets();
         app.Scheduler.Every(secrets, 1, secrets.Save);                    // saves secrets later if the disk was full

@@ -25,8 +25,7 @@ public sealed class EquipmentCatalogue
     /// <param name="onItemTapped">runs when the player taps an item</param>
     /// <param name="shelves">a background for each row, which scrolls with the items</param>
     public EquipmentCatalogue(ScrollList scroll, Tabs tabs, Vector2 firstPosition, float columnDistance,
-        Action<ShopItem> onItemTapped,
-        Node? shelves = null)
+        Action<ShopItem> onItemTapped, Node? shelves = null)
     {
         this.scroll = scroll;
         this.tabs = tabs;
@@ -108,7 +107,7 @@ public sealed class EquipmentCatalogue
     }
 
     // The index contains the position: 1203 is in the first category, second column, third row.
-    static int Column(int commodity) => commodity / 100 % 10;
+    internal static int Column(int commodity) => commodity / 100 % 10;
     static int Row(int commodity) => commodity % 100;
 
     // ---- the lines
@@ -129,28 +128,28 @@ public sealed class EquipmentCatalogue
         }
     }
 
+    /// <summary>The pieces of a line around an item: horizontal, up and down, on its right and on its left.</summary>
+    const int Right = 1, RightUp = 2, RightDown = 3, Left = 4, LeftUp = 5, LeftDown = 6;
+
     /// <summary>
-    /// Draws the line from a component to an item in the next column: a short piece at each end and, if their rows
-    /// differ, pieces between them.
+    /// Draws the line from a component to an item in the next column. If their rows differ, the line is vertical beside
+    /// the lower one of the two.
     /// </summary>
     void Connect(int part, int target)
     {
-        if (part / 1000 != target / 1000 || Column(target) != Column(part) + 1) return;
-        Show(part, 1);
-        Show(target, 4);
-        int partRow = Row(part), targetRow = Row(target);
-        if (targetRow < partRow)
-            for (int row = partRow; row >= targetRow; row--)
-            {
-                if (row != targetRow) Show(part - partRow + row, 2);
-                if (row != partRow) Show(part - partRow + row, 3);
-            }
-        else
-            for (int row = targetRow; row >= partRow; row--)
-            {
-                if (row != partRow) Show(target - targetRow + row, 5);
-                if (row != targetRow) Show(target - targetRow + row, 6);
-            }
+        bool isNextColumn = part / 1000 == target / 1000 && Column(target) == Column(part) + 1;
+        if (!isNextColumn) return;
+        Show(part, Right);
+        Show(target, Left);
+        bool isPartLower = Row(part) > Row(target);
+        int lower = isPartLower ? part : target;
+        int topRow = Math.Min(Row(part), Row(target)), bottomRow = Row(lower);
+        for (int row = topRow; row <= bottomRow; row++)
+        {
+            int item = lower - bottomRow + row;
+            if (row > topRow) Show(item, isPartLower ? RightUp : LeftUp);
+            if (row < bottomRow) Show(item, isPartLower ? RightDown : LeftDown);
+        }
 
         void Show(int commodity, int piece) => ItemOf(commodity)?.ShowLine(piece);
     }

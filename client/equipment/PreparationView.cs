@@ -123,6 +123,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         slots.Refresh();
     }
 
+    /// <summary>Selects an item and shows its details; null deselects the current one.</summary>
     void ShowDetails(CommodityInfo? info)
     {
         selectionCommodityInfo = info;

@@ -45,7 +45,11 @@ public sealed class ShopItem : Component
         Index = commodity;
         image.Look = "item/" + commodity;
         if (Node.FindOrNull("cell") is Widget cell)
-            cell.Look = "cell_" + (commodity / 100 % 10) switch { 1 => 0, 2 => 1, _ => 3 };
+        {
+            // The better the item, the more precious the cell.
+            int quality = EquipmentCatalogue.Column(commodity) switch { 1 => 0, 2 => 1, _ => 3 };
+            cell.Look = "cell_" + quality;
+        }
     }
 
     public void SetName(string name, int price)

@@ -33,6 +33,7 @@ sealed class GardenVisit : Component
         for (int i = 0; i < views.Count; i++)
         {
             if (views[i] is not CharacterEntityView { Type: UnitType.Hero } hero) continue;
+            // The usual bars are part of the hidden interface.
             if (hero.GetComponent<HealthBarUpdater>() == null) hero.Attach(new HealthBarUpdater());
         }
         TopDownCameraControllerRoom.Instance!.Target ??= views.Find(GameManager.GetLocalPlayer());

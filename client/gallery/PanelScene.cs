@@ -43,8 +43,8 @@ sealed class PanelScene(Panel panel) : Scene
                 break;
             case ClaimRewardsView claimView:
                 var heirloom = RewardInheritInfo.Of(HeirloomSets.FindHeirloom(202)!, 4);
-                claimView.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), heirloom,
-                    RewardHeroInfo.Of("石墩_1")!],
+                var hero = RewardHeroInfo.Of("石墩_1")!;
+                claimView.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), heirloom, hero],
                     static _ => Task.FromResult(true));
                 break;
             case InsufficientVoucherView offerView:

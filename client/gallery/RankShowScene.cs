@@ -10,7 +10,8 @@ sealed class RankShowScene : Scene
 {
     /// <summary>
     /// The examples: a star won, a rank won, a star lost, a rank lost, a star that points have saved, a victory at the
-    /// highest rank, and a defeat that costs nothing.
+    /// highest rank, and a defeat that costs nothing. Each rank is level, stars, points, wins in a row and highest
+    /// level.
     /// </summary>
     static readonly (Rank Before, bool IsWin, int Points)[] matches =
     [

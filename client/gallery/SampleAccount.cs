@@ -140,8 +140,7 @@ public sealed class SampleAccount : IAsyncDisposable
         if (!isSignedIn) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Connect(new SimulatedStore(preferences));
-        await account.server.OverwriteRow(Player.ObjectId,
-            (PlayerProfile row) => row.nickname = account.ownName);
+        await account.server.OverwriteRow(Player.ObjectId, (PlayerProfile row) => row.nickname = account.ownName);
         await account.server.OverwriteRow(Player.ObjectId, (Account row) =>
         {
             row.userName = account.ownName;

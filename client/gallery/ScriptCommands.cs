@@ -24,12 +24,12 @@ static class ScriptCommands
     public static void AddTo(ScriptPlayer script, App app)
     {
         script.Commands["account"] = static words => _ = Cloud.RunAndLogErrors(PrintAccount);
-        script.Commands["go"] = arguments => app.Scenes.Load(CreateScene(arguments));
+        script.Commands["go"] = words => app.Scenes.Load(CreateScene(words));
         script.Commands["fight"] = words => app.Scenes.Load(CreateFight(app, words));
-        script.Commands["panel"] = name => TogglePanel(app, name[0]);
+        script.Commands["panel"] = words => TogglePanel(app, words[0]);
         script.Commands["gallery"] =
-            screen => app.Scenes.Load(Program.CreateGalleryScene(app, screen[0], screen.ElementAtOrDefault(1)));
-        script.Commands["lang"] = language => app.Texts.Language = language[0];
+            words => app.Scenes.Load(Program.CreateGalleryScene(app, words[0], words.ElementAtOrDefault(1)));
+        script.Commands["lang"] = words => app.Texts.Language = words[0];
         script.Commands["memory"] = static _ => PrintMemory();
     }
 

@@ -9,10 +9,12 @@ namespace Velmora.Client.Heroes;
 /// </summary>
 sealed class HeroAbilities
 {
-    const int Passive = 3;
+    const int SkillCount = 3, Passive = SkillCount;
 
-    static readonly int[] slots = [Passive, 0, 1, 2],
-        levelCounts = [.. Enumerable.Range(1, Passive).Select(CharacterData.GetLevelCount), 0];
+    static readonly int[] slots = [Passive, 0, 1, 2];
+
+    /// <summary>Levels of the three skills; 0 for the passive.</summary>
+    static readonly int[] levelCounts = [.. Enumerable.Range(1, SkillCount).Select(CharacterData.GetLevelCount), 0];
 
     [Id] readonly ScrollList abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
@@ -57,6 +59,7 @@ sealed class HeroAbilities
         for (int i = 0; i < otherHero.Skills.Length; i++)
             prerenderer.PrepareLook(slot.Find<Widget>("icon"), HeroLooks.GetSkillIcon(otherHero, i));
         prerenderer.PrepareText(MenuManager.Localization(otherHero.Skills[0].Name), skillName.Style);
+        // The digits replace the placeholders in the description.
         prerenderer.PrepareText(MenuManager.Localization(otherHero.Skills[0].Name + "描述") + "0123456789.",
             skillDesc.Style);
     }

@@ -79,7 +79,11 @@ public sealed class HeroDetails()
         (hero, this.hiddenPage) = (newHero, pageToHide);
         ShowHero();
         Open();
-        if (pageToHide != null) App.Scheduler.After(Widgets, .2f, () => pageToHide.Widgets.Visible &= !IsOpen);
+        if (pageToHide == null) return;
+        App.Scheduler.After(Widgets, .2f, () =>                     // this page covers the other one by then
+        {
+            if (IsOpen) pageToHide.Widgets.Visible = false;
+        });
     }
 
     public override void Close()

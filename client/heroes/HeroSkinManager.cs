@@ -5,8 +5,8 @@ namespace Velmora.Client.Heroes;
 /// <param name="chooseSkin">called when another card has been selected</param>
 sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<int> chooseSkin) : Component
 {
-    const float ScrollRate = 6.3f;                // moves the row by 10% of the remaining distance in 1/60 s
-    const int EmptyPlaces = 2;  // an empty place at each end lets the outermost cards reach the middle
+    const float ScrollRate = 6.3f;  // moves the row by 10% of the remaining distance in 1/60 s
+    const int EmptyPlaces = 2;      // an empty place at each end lets the outermost cards reach the middle
 
     /// <summary>Index of the selected card.</summary>
     int slidesIndex;

@@ -168,8 +168,7 @@ public sealed class CardDiceManager()
         card.ShowBack();
         Tumble();
         int startSquare = Player.CurrentDicePosition;
-        var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(startSquare,
-            Player.DiceMultiple));
+        var (outcome, roll) = await TapDataStorage.Instance.Execute(new RollDice(startSquare, Player.DiceMultiple));
         if (IsDestroyed) return;
         if (roll == null) CancelRoll(outcome);
         else ShowResult(startSquare, roll);
@@ -278,6 +277,9 @@ public sealed class CardDiceManager()
 
     // ---- die and marker
 
+    /// <summary>Rises from 0 to 1 and falls back to 0.</summary>
+    static float Arc(float t) => 4 * t * (1 - t);
+
     void Tumble()
     {
         int lastFace = 0;
@@ -287,7 +289,7 @@ public sealed class CardDiceManager()
             if (face != lastFace) dice.Look = "dice_" + face;
             lastFace = face;
             dice.Rotation = 360 * t;
-            dice.Scale = 1 + .3f * 4 * t * (1 - t);
+            dice.Scale = 1 + .3f * Arc(t);
         }, onEnd: () =>
         {
             if (die == 0 && isOpeningCard) Tumble();                   // the server hasn't responded yet
@@ -301,13 +303,12 @@ public sealed class CardDiceManager()
         float hopProgress = position - squaresPassed;
         Vector2 start = GetMarkerPosition(startSquare + squaresPassed);
         Vector2 target = GetMarkerPosition(startSquare + squaresPassed + 1);
-        marker.Position = Vector2.Lerp(start, target, hopProgress) - new Vector2(0,
-            HopHeight * 4 * hopProgress * (1 - hopProgress));
+        marker.Position = Vector2.Lerp(start, target, hopProgress) - new Vector2(0, HopHeight * Arc(hopProgress));
     }, Ease.Linear, onEnd: () => Bounce(squareWidgets[(startSquare + squares) % squareWidgets.Length]));
 
     /// <summary>Makes the square shrink for a moment when the marker lands on it.</summary>
     void Bounce(Widget square) =>
-        App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
+        App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * Arc(t), Ease.Linear);
 
     void PutMarker(int position) => marker.Position = GetMarkerPosition(position);
 

@@ -34,7 +34,8 @@ public sealed class CardSliderManager : Component
         cardStrip.Open();
         for (int i = 0; i < cards.Length; i++)
         {
-            cards[i].ShowBack(visibleBacks[i] = cardStrip.KindOf(i));
+            visibleBacks[i] = cardStrip.KindOf(i);
+            cards[i].ShowBack(visibleBacks[i]);
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
         App.Tweens.Kill(this);                                         // the previous strip may be fading out

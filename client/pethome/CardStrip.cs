@@ -69,8 +69,9 @@ public sealed class CardStrip(bool[] unlockedRarities, Random random)
     {
         if (!IsScrolling || DecelerationX != double.MaxValue) return;
         float brakingDistance = CalculateTotalDecelerationDistance();
-        DecelerationX =
-            Math.Ceiling(distance / Pitch) * Pitch + Math.Ceiling(brakingDistance / Pitch) * Pitch - brakingDistance;
+        // A card is under the frame at each multiple of the pitch. Choose one that leaves room for braking.
+        double stopDistance = Math.Ceiling(distance / Pitch) * Pitch + Math.Ceiling(brakingDistance / Pitch) * Pitch;
+        DecelerationX = stopDistance - brakingDistance;
     }
 
     public void Update(float seconds)
@@ -94,14 +95,19 @@ public sealed class CardStrip(bool[] unlockedRarities, Random random)
     void Brake(float seconds)
     {
         brakingTime += seconds;
-        float progress = Math.Min(brakingTime / decelerationDuration, 1),
-            brakingDistance = CalculateTotalDecelerationDistance();
+        float progress = Math.Min(brakingTime / decelerationDuration, 1);
+        float brakingDistance = CalculateTotalDecelerationDistance();
         distance = DecelerationX + brakingDistance * (2 - progress) * progress;
-        if (targetCardIndex < 0
-            && (progress == 1 || DecelerationX + brakingDistance - distance < Pitch * CardsLeftOfFrame))
-            targetCardIndex = (CardsLeftOfFrame - (int)Math.Round((DecelerationX + brakingDistance) / Pitch % cardCount)
-                + 2 * cardCount) % cardCount;
-        if (progress == 1) (IsDecelerating, IsAtRest) = (false, true);
+        if (progress == 1)
+        {
+            IsDecelerating = false;
+            IsAtRest = true;
+        }
+        double stopDistance = DecelerationX + brakingDistance;
+        bool isTargetInView = progress == 1 || stopDistance - distance < Pitch * CardsLeftOfFrame;
+        if (targetCardIndex >= 0 || !isTargetInView) return;
+        int cardsPassed = (int)Math.Round(stopDistance / Pitch % cardCount);
+        targetCardIndex = (CardsLeftOfFrame - cardsPassed + cardCount) % cardCount;
     }
 
     /// <summary>Returns how often a card has left the strip on the right and come back on the left.</summary>

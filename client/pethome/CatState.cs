@@ -21,13 +21,15 @@ public sealed record CatState(string Mood, List<string> Needs, string? Wish)
         else if (cat.food == 0) needs.Add(PickRandom("，有点饿", "，想吃东西"));
         else if (cat.food < 20) needs.Add("，食物快没了");
 
-        if (cat.money < EnoughMoney)
-            if (now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && random.Next(100) < 30)
-            {
-                catMoneyStateRefreshTime[cat.id] = now;
-                needs.Add("，想要更多的零花钱");
-            }
-            else if (cat.money == 0) needs.Add(PickRandom("，零花钱不够花", "，穷困潦倒的喵"));
+        // A cat with little money asks for more from time to time, at most every half hour.
+        bool asksForMoney = cat.money < EnoughMoney
+            && now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && random.Next(100) < 30;
+        if (asksForMoney)
+        {
+            catMoneyStateRefreshTime[cat.id] = now;
+            needs.Add("，想要更多的零花钱");
+        }
+        else if (cat.money == 0) needs.Add(PickRandom("，零花钱不够花", "，穷困潦倒的喵"));
 
         var wishes = GetWishes(cat).ToArray();
         string mood = cat.emotion switch

@@ -31,10 +31,10 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         collectionPopUp = AddWindow("collectionPopUp", new CollectionPopUp());
         _ = new Tabs([toggle0, toggle1]);
-        toggle0.Clicked += () => SwitchTo(ShowOwned);
-        toggle1.Clicked += () => SwitchTo(ShowAll);
+        toggle0.Clicked += () => ShowWithSound(ShowOwned);
+        toggle1.Clicked += () => ShowWithSound(ShowAll);
         rarities = new(subToggles);
-        rarities.Changed += rarity => SwitchTo(() => Filter(rarity));
+        rarities.Changed += rarity => ShowWithSound(() => Filter(rarity));
         BindList(content, () => myCollectionItems);
         BindList(encyclopedia, () => shownEntries);
     }
@@ -52,7 +52,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     /// <summary>Lists the items that the player has, the rarest first, and all items, the most common first.</summary>
     void InitCollectionCards()
     {
-        var owned = UserManager.Instance.petInfo.collections;
+        List<PetCollectionInfo> owned = [.. UserManager.Instance.petInfo.collections];
         owned.Sort(static (a, b) => a.rarity != b.rarity ? b.rarity.CompareTo(a.rarity) : b.value.CompareTo(a.value));
         myCollectionItems =
             [.. owned.Select(static find => (Define: CollectionConfig.OfGame.Find(find.code), find.value))
@@ -90,7 +90,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         row.Find<Widget>("colValue").Text = value is { } worth ? Numbers.Format(worth) : "";
     }
 
-    static void SwitchTo(Action showPage)
+    static void ShowWithSound(Action showPage)
     {
         GUISoundManager.Instance?.PlaySwitchCategoryOp2Sound();
         showPage();

@@ -51,7 +51,8 @@ sealed class PetCare
     {
         catItem.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food
             ? $"item/food_{food.iconIndex}{(Cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", Cat.food);
-        if (Tables.FindToyConfig(Cat.toyInfo.id) is { } toy) catItem.ShowToy(toy.iconIndex); else catItem.HideToy();
+        if (Tables.FindToyConfig(Cat.toyInfo.id) is { } toy) catItem.ShowToy(toy.iconIndex);
+        else catItem.HideToy();
         catItem.UpdateEmotion(Cat.emotion);
     }
 
@@ -100,9 +101,8 @@ sealed class PetCare
             petView.toyView);
         if (!isDone) return;
         petView.OnHideAllCatGrowthBar();
-        petView.App.Scheduler.After(catItem.Node,
-            React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"),
-            ShowNeeds);
+        float reactionTime = React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3");
+        petView.App.Scheduler.After(catItem.Node, reactionTime, ShowNeeds);
     }
 
     /// <summary>Plays a random reaction of the cat, with a sound.</summary>

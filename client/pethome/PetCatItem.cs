@@ -5,7 +5,7 @@ namespace Velmora.Client.PetHome;
 /// <summary>A cat in the room. It breathes, reacts and speaks. A tap on the cat shows its growth and wishes.</summary>
 public sealed class PetCatItem : Component
 {
-    const float BubbleTime = 4, FadeTime = .2f;
+    const float BubbleTime = 4, FadeTime = .2f, FramesPerSecond = 30;
 
     /// <summary>Mood and food up to this value are shown in orange.</summary>
     const int MaxWarningValue = 30;
@@ -84,12 +84,13 @@ public sealed class PetCatItem : Component
     /// <summary>Shows the growth in four bars, each for a quarter of the level.</summary>
     public void UpdateLevel(PetCatInfo info)
     {
-        int neededXp = PetConfigInfo.GetCatNextLevelXP(info.level), quarter = neededXp / 4;
+        int neededXp = PetConfigInfo.GetCatNextLevelXP(info.level);
+        float quarter = neededXp / 4f;
         float growth = PetConfigInfo.IsGrownUp(info.level) ? neededXp : info.growthValue;
         levelText.Text = Numbers.FormatLevel(info.level + 1);
         growthValueText.Text = $"{Numbers.Format((int)MathF.Round(growth))}/{Numbers.Format(neededXp)}";
         for (int i = 0; i < progressbars.Length; i++)
-            progressbars[i].Fill = Math.Clamp((growth - i * quarter) / (neededXp * .25f), 0, 1);
+            progressbars[i].Fill = Math.Clamp((growth - i * quarter) / quarter, 0, 1);
     }
 
     public void UpdateEmotion(int mood)
@@ -117,11 +118,13 @@ public sealed class PetCatItem : Component
         IsAtHome = true;
         ShowFigure();
         if (catToy.Visible && toy.ClipPlayer.Puppet == puppet) return;
-        (loopAnimation, toy.Position, float scale) = toys[Math.Min(icon, toys.Length - 1)];
+        var (game, offset, scale) = toys[Math.Min(icon, toys.Length - 1)];
+        loopAnimation = game;
         toy.ClipPlayer.Puppet = puppet;
-        toy.Position += toyPlace;
+        toy.Position = toyPlace + offset;
         toy.Size.Y = PuppetNode.DesignHeight * scale;
-        (catToy.Visible, catFood.Position) = (true, bowlPlace + bowlOffset);
+        catToy.Visible = true;
+        catFood.Position = bowlPlace + bowlOffset;
         HideChatbox();
         StopAnim();
     }
@@ -192,7 +195,9 @@ public sealed class PetCatItem : Component
     public float PlayAnim(string name)
     {
         toy.ClipPlayer.IsPaused = true;
-        return figure.Visible && figure.ClipPlayer.Play(name, loops: false) ? figure.ClipPlayer.FrameCount / 30f : 0;
+        if (!figure.Visible) return 0;
+        bool isPlaying = figure.ClipPlayer.Play(name, loops: false);
+        return isPlaying ? figure.ClipPlayer.FrameCount / FramesPerSecond : 0;
     }
 
     /// <summary>Ends an animation: the cat plays with its toy, or idles.</summary>

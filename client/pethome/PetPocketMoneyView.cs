@@ -30,6 +30,7 @@ public sealed class PetPocketMoneyView() : Panel("")
             }
             row.Find<Widget>("nameText").Text = PetTexts.Format(Offers[i].name, Offers[i].value);
             ShowPrice(row, Offers[i].value);
+            // Without a value, the player chooses the amount.
             if (Offers[i].value == 0) row.Attach(new AmountChooser(this, Offers[i]));
         };
         offers.OnTap(i => onGiveClick?.Invoke(Offers[i].value > 0 ? Offers[i].value : dragPocketMoney), "buyBtn");
@@ -73,7 +74,8 @@ public sealed class PetPocketMoneyView() : Panel("")
         /// <summary>Sets the amount. It is corrected if it is too low or too high.</summary>
         public void Choose(int amount, bool isSliding = false)
         {
-            view.dragPocketMoney = amount = Math.Clamp(amount, Math.Max(offer.minValue, Step), offer.maxValue);
+            amount = Math.Clamp(amount, Math.Max(offer.minValue, Step), offer.maxValue);
+            view.dragPocketMoney = amount;
             nameText.Text = PetTexts.Format("零花钱：{0}", amount);
             ShowPrice(Node, amount);
             if (!isSliding) bar.Set((float)amount / offer.maxValue, silent: true);

@@ -69,7 +69,8 @@ public sealed class PetRoom : Component
             if (isAnimated && isUnlocked && !widget.Visible)
             {
                 widget.Scale = 0;
-                App.Tweens.Run(widget, AppearTime, t => widget.Scale = t, Ease.OutBack, delay: addedCount++ * Interval);
+                App.Tweens.Run(widget, AppearTime, t => widget.Scale = t, Ease.OutBack, delay: addedCount * Interval);
+                addedCount++;
             }
             widget.Visible = isUnlocked;
         }

@@ -42,7 +42,8 @@ public sealed class PetView()
     {
         room = Widgets.Attach(new PetRoom());
         petCatItems = [.. catNodes.Select(static place => place.Attach(new PetCatItem()))];
-        (foodView, toyView) = (AddWindow("foodView", new PetFoodView()), AddWindow("toyView", new PetToyView()));
+        foodView = AddWindow("foodView", new PetFoodView());
+        toyView = AddWindow("toyView", new PetToyView());
         studyView = AddWindow("studyView", new PetStudyView());
         pocketMoneyView = AddWindow("pocketMoneyView", new PetPocketMoneyView());
         petInfoView = infoNode.Attach(new PetInfoView());
@@ -153,7 +154,7 @@ public sealed class PetView()
         ShowToast(outcome.GetFailureText(texts ?? FailureTexts.PetHome));
         if (outcome == Outcome.AlreadyDone && IsOpen) ShowCats();  // the player has changed something on another device
         // The server may have removed the item or changed its price. If so, the player needs an update.
-        if (outcome == Outcome.Failed) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
+        if (outcome == Outcome.Refused) _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(Scene));
         return default;
     }
 
@@ -237,6 +238,9 @@ public sealed class PetView()
         showChatBubblelInterval = Random.Shared.Next(30, 50);
         float wait = 0;
         foreach (var cat in cats)
-            App.Scheduler.After(Widgets, wait += Random.Shared.Next(1000, 2000) / 1000f, cat.Chat);
+        {
+            wait += Random.Shared.Next(1000, 2000) / 1000f;
+            App.Scheduler.After(Widgets, wait, cat.Chat);
+        }
     }
 }

@@ -22,12 +22,12 @@ public sealed class SliderCard : Component
 
     /// <summary>The amount on the card, and the same amount flying up.</summary>
     [Id] readonly Widget fishNum = null!, fishFloatNum = null!;
-    Vector2 flightStart;
+    Vector2 flightEnd;
 
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        flightStart = fishFloatNum.Position;
+        flightEnd = fishFloatNum.Position;
         ShowBack();
     }
 
@@ -89,6 +89,6 @@ public sealed class SliderCard : Component
         fishFloatNum.Visible = true;
         App.Tweens.Run(Node, RiseTime,
             t => (fishFloatNum.Position, fishFloatNum.Alpha) =
-                (flightStart - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
+                (flightEnd - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
     }
 }

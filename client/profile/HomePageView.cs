@@ -11,6 +11,7 @@ sealed class HomePageView
     static readonly (string Icon, string Label)[] facts =
         [("sword", "总场次"), ("ladder", "天梯赛"), ("heal", "信誉分"), ("hero", "英雄"), ("crown", "皮肤"), ("calendar", "天数")];
 
+    /// <summary>The indexes of <see cref="facts"/>.</summary>
     enum Fact { Matches, Ladder, Credit, Heroes, Skins, Days }
 
     [Id] readonly Widget avatarImg = null!, nameTxt = null!, rankIcon = null!, rankTxt = null!, maxRankIcon = null!,
@@ -62,7 +63,8 @@ sealed class HomePageView
     {
         if (userId != Player.ObjectId) return;
         nameTxt.Text = PlayerText.ToSingleLine(Player.UserName);
-        avatarImg.ShowAvatar(avatarUrl = Player.Avatar);
+        avatarUrl = Player.Avatar;
+        avatarImg.ShowAvatar(avatarUrl);
     }
 
     void SetFact(Fact fact, string value)

@@ -52,10 +52,17 @@ static class NickName
             if (!isConfirmed) return true;
         }
         if (!isFree && Player.Voucher < Rename.Cost)
-            return !Reject(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
+        {
+            Reject(Outcome.InsufficientBalance.GetFailureText(FailureTexts.Name));
+            return true;
+        }
         var (outcome, _) = await Store.Execute(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (outcome != Outcome.Done)
-            return Reject(outcome.GetFailureText(FailureTexts.Name)) || outcome != Outcome.AlreadyDone;
+        {
+            Reject(outcome.GetFailureText(FailureTexts.Name));
+            // If another player has the name, the dialog stays open.
+            return outcome != Outcome.AlreadyDone;
+        }
         if (scene.IsLoaded) onChanged();
         return true;
 

@@ -146,8 +146,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     void RequestFriendship(LeaderboardEntry entry)
     {
-        Confirm("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? entry.Name : $"[{entry.Name}]"),
-            "确定",
+        Confirm("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? entry.Name : $"[{entry.Name}]"), "确定",
             () => TapFriendsAPI.Instance.AddFriend(entry.UserId, () => ShowToast("已发送好友申请")));
     }
 }

@@ -79,14 +79,22 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// Returns the players in the order of their ranks. Friends without a rank come last. The signed-in player is only
     /// included if they have a rank, or if nobody has one.
     /// </summary>
-    static IEnumerable<Cell> SortByRank(ICollection<string> ids)
+    static IEnumerable<Cell> SortByRank(ICollection<string> rankedIds)
     {
-        var ownCell = Player.OwnUser is { } user ? new Cell(user, null) : default(Cell?);
-        if (ids.Count == 0) return ownCell is { } onlyCell ? [onlyCell] : [];
-        var friends = Player.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
-        return ids.Select(id => id == Player.ObjectId
-            ? ownCell : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
-            .Concat(friends.Where(cell => !ids.Contains(cell.User.Id)));
+        if (rankedIds.Count == 0) return FindCells([Player.ObjectId]);
+        var unrankedFriends = Player.friendInfos.Where(friend => !rankedIds.Contains(friend.User.Id))
+            .Select(static friend => new Cell(friend.User, friend));
+        return FindCells(rankedIds).Concat(unrankedFriends);
+    }
+
+    /// <summary>Returns the cells of the signed-in player and of friends. Other IDs are skipped.</summary>
+    static IEnumerable<Cell> FindCells(IEnumerable<string> ids)
+    {
+        foreach (string id in ids)
+        {
+            if (id == Player.ObjectId && Player.OwnUser is { } user) yield return new(user, null);
+            else if (TapFriendsAPI.Instance.GetFriendInfo(id) is { } friend) yield return new(friend.User, friend);
+        }
     }
 
     protected override void OnUpdate(float time)
@@ -100,7 +108,8 @@ public sealed class MenuLeaderboard(Node home) : Component
             lastRefreshCount = int.MaxValue;
             _ = Cloud.RunAndLogErrors(Init);
         }
-        if (!RefreshFriends() && lastChangeCount == TapDataStorage.Instance.ChangeCount) return;
+        bool haveFriendsChanged = RefreshFriends();
+        if (!haveFriendsChanged && lastChangeCount == TapDataStorage.Instance.ChangeCount) return;
         lastChangeCount = TapDataStorage.Instance.ChangeCount;
         Show();
     }

@@ -87,7 +87,8 @@ public sealed class Rankings : Component
         await previousLoad.ConfigureAwait(
             ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         await Qualifying.EnsureTiersLoaded();
-        List<string> ids = [Player.ObjectId, .. loadedFriendIds = [.. FriendIds]];
+        loadedFriendIds = [.. FriendIds];
+        List<string> ids = [Player.ObjectId, .. loadedFriendIds];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
         wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(MaxEntries);
         ownerRankingInfo = await Store.GetQualifyingData();
@@ -127,12 +128,18 @@ public sealed class Rankings : Component
     /// Returns the player's own line, even if the player isn't listed. Players who haven't played a ranked match yet
     /// have their first star.
     /// </summary>
-    public LeaderboardEntry GetOwnEntry(bool isLadder, bool isFriends) =>
-        GetEntries(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } entry ? entry
-        : !isLadder ? OwnUnrankedEntry with { Rank = UnlistedRank,
+    public LeaderboardEntry GetOwnEntry(bool isLadder, bool isFriends)
+    {
+        if (GetEntries(isLadder, isFriends).Find(static entry => entry.IsOwn) is { } listedEntry) return listedEntry;
+        if (isLadder && ownerLadderInfo is [var ownRow, ..]) return CreateEntry(ownRow);
+        var unlistedEntry = OwnUnrankedEntry with { Rank = UnlistedRank };
+        if (isLadder) return unlistedEntry;
+        return unlistedEntry with
+        {
             Level = ownerRankingInfo?.level ?? Player.qualifyingLevel,
-            Stars = ownerRankingInfo?.stars ?? Rank.Initial.Stars }
-        : ownerLadderInfo is [var ownRow, ..] ? CreateEntry(ownRow) : OwnUnrankedEntry with { Rank = UnlistedRank };
+            Stars = ownerRankingInfo?.stars ?? Rank.Initial.Stars
+        };
+    }
 
     static LeaderboardEntry OwnUnrankedEntry => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
 

@@ -42,7 +42,8 @@ sealed class ChestChooseView()
     {
         (this.saveChoice, this.onDone) = (saveChoice, onDone);
         (chosenName, names) = ("", []);
-        // Heroes that the player already owns go to the end.
+        // Heroes that the player owns go to the end. All others are inserted at the front, so the coins come after
+        // them.
         foreach (string name in heroNames) names.Insert(IsOwned(name) ? names.Count : 0, name);
         content.Count = names.Count;
         Refresh();

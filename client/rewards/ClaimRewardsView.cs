@@ -59,7 +59,7 @@ public sealed class ClaimRewardsView()
         foreach (var heroOrSkin in rewards.OfType<RewardHeroInfo>()) pendingPages.Enqueue(() => Celebrate(heroOrSkin));
         if (saveChoice != null) pendingPages.Enqueue(() => chestChooseView.Show(saveChoice, OnChosen));
         ArrangeItems();
-        SwitchTo(list);
+        ShowOnly(list);
         Open();
     }
 
@@ -67,7 +67,7 @@ public sealed class ClaimRewardsView()
     public void ShowNew(RewardHeroInfo heroOrSkin)
     {
         pendingPages.Clear();
-        SwitchTo(null);
+        ShowOnly(null);
         Open();
         Celebrate(heroOrSkin);
     }
@@ -110,7 +110,7 @@ public sealed class ClaimRewardsView()
     {
         if (secondsShown < MinViewTime) return;
         SendRewards();
-        SwitchTo(null);
+        ShowOnly(null);
         if (pendingPages.TryDequeue(out var showPage)) showPage();
         else Close();
     }
@@ -121,7 +121,7 @@ public sealed class ClaimRewardsView()
         else Close();
     }
 
-    void SwitchTo(Node? page)
+    void ShowOnly(Node? page)
     {
         list.Visible = page == list;
         chestChooseView.Widgets.Visible = newHeroOrSkinView.Widgets.Visible = false;

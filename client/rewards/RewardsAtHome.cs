@@ -54,8 +54,7 @@ public sealed class RewardsAtHome(Node home) : Component
         if (!IsHomeUnobstructed) return;
         if (levelUpCelebration.Show())
         {
-            secondsSinceUpdate =
-                -LevelUpCelebration.Duration;                           // nothing else opens during the celebration
+            secondsSinceUpdate = -LevelUpCelebration.Duration;          // nothing else opens during the celebration
             return;
         }
         if (!isDailyRewardDue || SignInView.Progress is not { } days) return;

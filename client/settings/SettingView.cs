@@ -46,8 +46,7 @@ public class SettingView(string table)
         [
             AddSwitch("portraitLock", "LAST-PORTRAIT-LOCK", 0, EventTypeName.CHANGE_PORTRAIT_LOCK),
             AddChoice(["attackPercent", "attackValue"], "LAST-AUTO-ATTACK-MODE", 2,
-                EventTypeName.CHANGE_AUTO_ATTACK_MODE,
-                firstValue: 1),
+                EventTypeName.CHANGE_AUTO_ATTACK_MODE, firstValue: 1),
             AddSwitch("attackIndicator", "LAST-ATTACK-INDICATOR", 1, EventTypeName.CHANGE_ATTACK_INDICATOR),
             AddChoice(["stickFree", "stickHalf", "stickFixed"], "LAST-ANALOG-MODE-VALUE", 0,
                 EventTypeName.CHANGE_ANALOG_MODE),

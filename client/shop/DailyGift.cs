@@ -8,7 +8,9 @@ static class DailyGift
         UserManager.Instance.userDataObjectId == ""
             || ClaimDailyCoins.IsClaimed(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 
-    public static async Task<(Outcome Outcome, int Coins)> Claim() =>
-        await TapDataStorage.Instance.Execute(new ClaimDailyCoins()) is var (outcome, reward)
-            ? (outcome, reward?.Count ?? 0) : default;
+    public static async Task<(Outcome Outcome, int Coins)> Claim()
+    {
+        var (outcome, reward) = await TapDataStorage.Instance.Execute(new ClaimDailyCoins());
+        return (outcome, reward?.Count ?? 0);
+    }
 }

@@ -42,8 +42,7 @@ public sealed partial class InsufficientVoucherView() : PaymentPanel("short", "i
     {
         var product = GetStoreProduct(needVoucher);
         Show(product == null ? MenuManager.Localization("点券不足") : GetQuestion(needVoucher, name, product),
-            product?.priceString ?? "",
-            OpenRecharge, isUnlock => Recharge(product!, isUnlock ? retryPurchase : null));
+            product?.priceString ?? "", OpenRecharge, isUnlock => Recharge(product!, isUnlock ? retryPurchase : null));
     }
 
     /// <param name="money">the price; "" to offer only the top-up page</param>

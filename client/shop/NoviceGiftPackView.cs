@@ -29,9 +29,9 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     /// Fills a list with items. A tap selects an item, and another tap deselects it. Items that the player owns can't
     /// be selected.
     /// </summary>
-    void BindList(ScrollList row, Func<Offer[]> offers, Func<Offer?> getChosen, Action<Offer?> setChosen)
+    void BindList(ScrollList list, Func<Offer[]> offers, Func<Offer?> getChosen, Action<Offer?> setChosen)
     {
-        row.Bind = (card, i) =>
+        list.Bind = (card, i) =>
         {
             var offer = offers()[i];
             card.Find<Widget>("image").Look = offer.Look;
@@ -39,7 +39,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
             card.Find("alreadyOwned").Visible = offer.IsOwned;
             card.Find("chosen").Visible = getChosen()?.Key == offer.Key;
         };
-        row.OnTap(i =>
+        list.OnTap(i =>
         {
             var offer = offers()[i];
             if (offer.IsOwned)
@@ -50,7 +50,7 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
             bool isNewChoice = getChosen()?.Key != offer.Key;
             setChosen(isNewChoice ? offer : null);
             if (isNewChoice) model.Look = offer.Portrait;
-            row.Refresh();
+            list.Refresh();
         });
     }
 

@@ -24,6 +24,7 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     /// <summary>How to get an item that isn't for sale.</summary>
     public string HowToGet { get; private init; } = "";
 
+    /// <summary>The member of the same name in <see cref="RewardKind"/>.</summary>
     public RewardKind Kind => Enum.Parse<RewardKind>(Type.ToString());
 
     /// <summary>The player's unlocked items of this type, by key.</summary>

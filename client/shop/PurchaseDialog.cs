@@ -96,8 +96,9 @@ public static class PurchaseDialog
         finally { isUnlockClickable.Value = true; }
     }
 
+    /// <param name="handleFailure">may offer vouchers; returns the message, or "" for none</param>
     static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay,
-        Func<Outcome, string> getFailureText) => RunExclusively(scene, async () =>
+        Func<Outcome, string> handleFailure) => RunExclusively(scene, async () =>
     {
         string accountId = Player.ObjectId;
         var outcome = await pay();
@@ -111,7 +112,7 @@ public static class PurchaseDialog
         }
         if (outcome is not (Outcome.Done or Outcome.AlreadyDone))
         {
-            ShowToast(scene, getFailureText(outcome), offer.Title);
+            ShowToast(scene, handleFailure(outcome), offer.Title);
             return;
         }
         AddToQuickChat(scene, offer);
@@ -125,10 +126,14 @@ public static class PurchaseDialog
     /// <summary>Adds new emoticons to those that the player can use in matches, if there is room.</summary>
     static void AddToQuickChat(Scene scene, Offer offer)
     {
-        var newEmoticons = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch
-        {
-            UnlockType.Emoticon => info.Key == offer.Key, UnlockType.EmoticonPack => pack.name == offer.Key, _ => false
-        })).Select(static info => info.index).ToArray();
+        int[] newEmoticons =
+        [
+            .. from pack in EmoticonList.emoticonPacks
+               from emoticon in pack.emoticons
+               where offer.Type == UnlockType.Emoticon && offer.Key == emoticon.Key
+                   || offer.Type == UnlockType.EmoticonPack && offer.Key == pack.name
+               select emoticon.index
+        ];
         if (newEmoticons.Length == 0) return;
         var preferences = scene.App.Preferences;
         QuickChatSet.Emoticons.Store(preferences,

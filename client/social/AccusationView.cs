@@ -47,7 +47,7 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
     {
         (titleTxt.Text, this.onAccusation) = (title, onAccusation);
         input.Set("");
-        foreach (var toggle in toggles) toggle.Set(false);
+        foreach (var toggle in toggles) toggle.Set(false);      // also removes the reasons from indexs
         Open();
     }
 }

@@ -30,7 +30,6 @@ sealed class ChatFriends
 
     void AddIfMissing(FriendRecord friend)
     {
-        foreach (var shownFriend in friends) if (shownFriend == friend) return;
-        friends.Add(friend);
+        if (!friends.Contains(friend)) friends.Add(friend);
     }
 }

@@ -44,7 +44,8 @@ static class ChatItem
         };
         var bubble = side.Find<Widget>("bubble");
         bubble.Text = PlayerText.ToSingleLine(line.Text, CountFitting(line.Text));
-        float maxWidth = row.Size.X - 2 * 98;
+        const float avatarSpace = 98;                           // beside the bubble, on each side
+        float maxWidth = row.Size.X - 2 * avatarSpace;
         bubble.Size.X = Math.Clamp(bubble.GetSizeForText(bubble.Size with { X = maxWidth }).X + 2, MinWidth, maxWidth);
     }
 

@@ -78,8 +78,8 @@ public sealed class ChatLog
     /// <summary>Tries to join a room until the server responds.</summary>
     async Task JoinLater(ChatRoom room)
     {
-        bool hasJoined = await Retry.RunUntilSuccess(() => Chat.JoinComprehensiveChatRoom(room,
-            CreateHistoryHandler(room)),
+        bool hasJoined = await Retry.RunUntilSuccess(
+            () => Chat.JoinComprehensiveChatRoom(room, CreateHistoryHandler(room)),
             () => !isClosed, DateTimeUtil.Clock);
         if (hasJoined && !isClosed) OlderLinesAdded?.Invoke(room, 0);
     }
@@ -97,11 +97,13 @@ public sealed class ChatLog
     public async Task ReadOlder(ChatRoom room)
     {
         int page = loadedPageCounts.GetValueOrDefault(room), lineCount = GetLines(room.Key).Count;
-        if (page == MaxPages || !roomsNotToLoad.Add(room)) return;
+        if (page == MaxPages || roomsNotToLoad.Contains(room)) return;
+        roomsNotToLoad.Add(room);
         loadedPageCounts[room] = page + 1;
-        if (!await Chat.RefreshComprehensiveChat(room, CreateHistoryHandler(room))
-            || GetLines(room.Key).Count != lineCount)
-            roomsNotToLoad.Remove(room);
+        bool hasSucceeded = await Chat.RefreshComprehensiveChat(room, CreateHistoryHandler(room));
+        // After an empty page, the room stays in the set: there are no older messages.
+        bool isPageEmpty = hasSucceeded && GetLines(room.Key).Count == lineCount;
+        if (!isPageEmpty) roomsNotToLoad.Remove(room);
     }
 
     /// <summary>Sends a message. If the player is muted, nobody else sees it.</summary>
@@ -114,8 +116,7 @@ public sealed class ChatLog
     }
 
     static FriendRecord OwnRecord =>
-        new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true,
-            null);
+        new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
 
     void CompleteMessage(QueuedChange change, Response response)
     {

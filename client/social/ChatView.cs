@@ -9,7 +9,7 @@ namespace Velmora.Client.Social;
 public sealed partial class ChatView()
     : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int MinNameLength = 8;
+    const int MinShownLength = 8;               // of a name or text on the home button, in characters
     const float UpdateInterval = 1;
 
     /// <summary>Older messages are loaded when the player scrolls closer to the first message than this.</summary>
@@ -131,7 +131,7 @@ public sealed partial class ChatView()
     {
         chatFriends.TopFriendId = "";
         if (MenuManager.Instance is not { } menu) return;
-        _ = TapFriendsAPI.Instance.UpdateFriendInfos();
+        _ = TapFriendsAPI.Instance.RefreshFriendInfos();
         menu.needUpdateFriendList = false;
     }
 
@@ -222,7 +222,8 @@ public sealed partial class ChatView()
         else
         {
             comprehensiveContent.Count = log.GetLines(conversation).Count;
-            newMessagePromptTxt.Text = MenuManager.Localization("新消息") + Numbers.Format(++newMessageCount);
+            newMessageCount++;
+            newMessagePromptTxt.Text = MenuManager.Localization("新消息") + Numbers.Format(newMessageCount);
             newMessagePromptBtn.Visible = true;
         }
     }
@@ -268,9 +269,10 @@ public sealed partial class ChatView()
     {
         if (Node.Scene == null || olderRoom != room) return;
         comprehensiveContent.Count = log.GetLines(room.Key).Count;
-        lastOffset = comprehensiveContent.Offset += lineCount * comprehensiveContent.Step.Y;
+        comprehensiveContent.Offset += lineCount * comprehensiveContent.Step.Y;
+        lastOffset = comprehensiveContent.Offset;
         comprehensiveContent.Refresh();
-        if (lineCount > 0) return;
+        if (lineCount > 0) return;              // 0: the room was joined late, and its first page has just arrived
         Refill();
         ShowLatest();
     }
@@ -308,13 +310,18 @@ public sealed partial class ChatView()
             ? $"<color=#5ABA55>[{MenuManager.Localization(chatRoom.Tag)}]</color>"
             : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string nickname = line.Sender.User.Nickname;
-        for (int nameLength = nickname.Length, textLength = ChatItem.CountFitting(line.Text); ; )
+        int nameLength = nickname.Length, textLength = ChatItem.CountFitting(line.Text);
+        while (true)
         {
             label.Text = tag + PlayerText.ToSingleLine(nickname, nameLength) + ":"
                 + PlayerText.ToSingleLine(line.Text, textLength);
             if (label.FitsText()) return;
-            if (nameLength > MinNameLength) nameLength--;
-            else if ((textLength -= 2) < MinNameLength) return;
+            if (nameLength > MinShownLength) nameLength--;
+            else
+            {
+                textLength -= 2;
+                if (textLength < MinShownLength) return;
+            }
         }
     }
 

@@ -111,6 +111,7 @@ public sealed class MailBox(Action<LocalizedText> showMessage)
         if (outcome == Outcome.AlreadyDone) return;                 // the player has claimed it on another device
         if (reward!.IsHeroOrSkin) claimedRewards.HeroesAndSkins.Add(mail);
         else claimedRewards.Money.Add(reward);
+        // The player may have got coins instead of a hero or skin that they already had.
         if (!reward.IsHeroOrSkin && !mail.IsMoney)
             showMessage(RewardTexts.GetMessage(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(reward)));
     }

@@ -6,7 +6,8 @@ namespace Velmora.Client.Social;
 /// <summary>The window that shows a mail, or the rewards that the player has claimed from several mails.</summary>
 sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
-    const float HeightWithReward = 206, Height = 430, MaxHeight = 100_000;
+    const float HeightWithReward = 206, Height = 430;           // of the text's visible part
+    const float MaxHeight = 100_000;                            // more than any text needs
 
     [Id] readonly Widget popTitle = null!, coin = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
     [Id] readonly Node coinView = null!, heroSkinView = null!;
@@ -28,7 +29,8 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         confirmX = confirmLabel.Position.X;
         messageWidget = (Widget)scrollView.CreateRow();
         messageWidget.Attach(new LinkOpener());
-        (scrollView.CreateRow, scrollView.Count) = (() => messageWidget, 1);
+        scrollView.CreateRow = () => messageWidget;
+        scrollView.Count = 1;
         cancelLabel.Clicked += Close;
         // The panel below also has a close button, which is visible through the shade. Players who tap that button want
         // to close this window.

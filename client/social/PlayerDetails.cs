@@ -26,6 +26,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     [Id] readonly Widget bannedBtn = null!;
     Form largeForm = null!, smallForm = null!;
 
+    const float LargeButtonsWidth = 680, SmallButtonsWidth = 608;
+
     /// <summary>The look of the dark background behind the large form.</summary>
     string shadeLook = "";
 
@@ -68,14 +70,14 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     };
 
     /// <param name="avatarUrl">URL of the avatar; "" if the caller doesn't know it</param>
-    /// <param name="level">level of the rank; 0 for none, null if the caller doesn't know it</param>
+    /// <param name="level">the rank to show until the server has sent the current one; null for none</param>
     public void Show(string userId, string avatarUrl, string name, int? level)
     {
         parent = null;
         Fill(largeForm, smallForm, userId, avatarUrl, name, level);
         bannedBtn.Visible = UserManager.Instance.isChatAdministrators;
         blockBtn.Visible = userId != UserManager.Instance.ObjectId;
-        ArrangeButtons(680, largeForm.ViewInfo, blockBtn, bannedBtn);
+        ArrangeButtons(LargeButtonsWidth, largeForm.ViewInfo, blockBtn, bannedBtn);
         Open();
     }
 
@@ -100,7 +102,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby
             && lobby.CanInvite(friend);
-        ArrangeButtons(608, smallForm.AddFriend, cardInviteBtn, smallForm.Chat, smallForm.ViewInfo);
+        ArrangeButtons(SmallButtonsWidth, smallForm.AddFriend, cardInviteBtn, smallForm.Chat, smallForm.ViewInfo);
     }
 
     /// <summary>
@@ -148,7 +150,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     async Task LookUpRank(Form form)
     {
-        int openNumber = openCount, level = await PlayerAvatars.GetRank(userId);
+        int openNumber = openCount;
+        int level = await PlayerAvatars.GetRank(userId);
         if (openNumber == openCount) form.Rank.ShowRank(level, form.State);
     }
 

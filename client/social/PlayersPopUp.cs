@@ -81,7 +81,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         isSearchUser = true;
         try
         {
-            int loadNumber = ++lastLoadNumber;
+            lastLoadNumber++;
+            int loadNumber = lastLoadNumber;
             var found = await Friends.SearchUserByName(name);
             if (found == null) ShowToast("玩家不存在");
             else
@@ -97,7 +98,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     public async Task ShowRequests()
     {
-        int loadNumber = ++lastLoadNumber;
+        lastLoadNumber++;
+        int loadNumber = lastLoadNumber;
         await Task.WhenAll(Friends.LoadRequests(), Friends.LookForDeclinedRequests());
         Show(loadNumber, Kind.Requests, "申请列表", PendingRequests);
     }
@@ -121,7 +123,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     public async Task ShowBlocked()
     {
-        int loadNumber = ++lastLoadNumber;
+        lastLoadNumber++;
+        int loadNumber = lastLoadNumber;
         if (await Friends.QueryBlockList() is { } blocked)
             Show(loadNumber, Kind.Blocked, "黑名单", blocked.Select(static player => (player, (FriendRequest?)null)));
     }

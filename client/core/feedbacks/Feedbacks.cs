@@ -91,8 +91,13 @@ public sealed class LooperFeedback(FeedbackPlayer effects) : Feedback
         app.Scheduler.Every(this, 1 / 60f, () =>
         {
             if (effects.IsPlaying) return;
-            if (loopsLeft-- > 0) effects.Play(position, intensity);
-            else End(app);
+            if (loopsLeft == 0)
+            {
+                End(app);
+                return;
+            }
+            loopsLeft--;
+            effects.Play(position, intensity);
         });
     }
 

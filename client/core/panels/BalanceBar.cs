@@ -44,7 +44,11 @@ public sealed class BalanceBar : Component
             if (Node.FindOrNull(label) is Widget widget) shownBalances.Add((widget, new(widget, amount)));
         if (Node.FindOrNull("vouchers") is not Widget voucherButton) return;
         if (UserManager.Instance.MayPay) voucherButton.Clicked += () => Panel.GetOrCreate(Scene, "topup")?.Open();
-        else (voucherButton.TakesTouches, voucherButton.Find("moreVouchers").Visible) = (false, false);
+        else
+        {
+            voucherButton.TakesTouches = false;
+            voucherButton.Find("moreVouchers").Visible = false;
+        }
     }
 
     protected override void OnShow()

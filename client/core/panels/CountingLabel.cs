@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>Shows a balance. When the balance changes, the label counts up or down to it.</summary>
 public sealed class CountingLabel(Widget label, Func<int> amount, float seconds = .5f)
 {
-    readonly NumberLabel label = new(label);
+    readonly NumberLabel numberLabel = new(label);
     int startValue, targetValue;
     float elapsedSeconds = float.MaxValue;
 
@@ -19,7 +19,7 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
         targetValue = amount();
         elapsedSeconds = seconds;
         DelaySeconds = 0;
-        label.Show(targetValue);
+        numberLabel.Show(targetValue);
     }
 
     /// <returns>true once for each increase, when the label starts to count up</returns>
@@ -36,7 +36,7 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
             elapsedSeconds = 0;
         }
         elapsedSeconds += time;
-        label.Show(ShownValue);
+        numberLabel.Show(ShownValue);
         return isIncrease;
     }
 }

@@ -23,6 +23,7 @@ public static class LoadingOverlay
             Grow = Vector2.One };
         app.Scheduler.After(shade, ShowDelay, () =>
         {
+            // One walking cat is enough, but each blocking shade must cover the panel.
             if (panel.IsDestroyed || !isBlocking && panel.FindOrNull("waiting") != null) return;
             var indicator = panel.Add(shade).Add(app.Screens.BuildPart("dialogs", "waiting"));
             if (!isBlocking) ((Widget)indicator).Look = "";

@@ -11,7 +11,8 @@ public readonly record struct MessageData(string Header, string Message, float T
 /// <summary>Short messages at the top of the screen, the newest at the bottom. Each stays for three seconds.</summary>
 public sealed class MessagesUI : Component
 {
-    const int FirstTop = 10, RowDistance = 40;
+    const int FirstTop = 10;
+    const int RowDistance = 40;                 // in units of the column, which is drawn at double size
 
     /// <summary>
     /// Minimum width of a row. Rows are only as wide as their text, so that the player's balances stay visible next to
@@ -141,9 +142,10 @@ public sealed class MessagesUI : Component
         var row = template();
         row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
         row.DesignSize = row.Size;
-        row.Position = new(0, 260);
+        row.Position = new(0, 260);             // glides up from here
         row.Visible = true;
-        row.Size.X = Math.Min(row.Size.X, Math.Max(MinRowWidth, MathF.Ceiling(row.GetSizeForText(row.Size).X) + 1));
+        float textWidth = MathF.Ceiling(row.GetSizeForText(row.Size).X) + 1;
+        row.Size.X = Math.Min(row.Size.X, Math.Max(MinRowWidth, textWidth));
         row.GetComponent<ContentFitter>()?.Fit();
         _messageBoxes.Add(Node.Add(row));
         Node.MoveToFront();

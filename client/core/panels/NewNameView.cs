@@ -106,7 +106,10 @@ public sealed class NewNameView : Component, IQuestion
         bool isAccepted = false;
         confirmBtn.Busy = true;
         try { isAccepted = onConfirm != null && await onConfirm(input.Text); }
-        finally { confirmBtn.Busy &= questionNumber != shownQuestion; }
+        finally
+        {
+            if (questionNumber == shownQuestion) confirmBtn.Busy = false;
+        }
         if (!isStillOpen()) return;
         if (isAccepted) Hide();
         else App.Stage.SetFocus(input);                         // lets the player type another text at once

@@ -26,7 +26,7 @@ public sealed class NoticeView : Component
         await LoginManager.PlayerLoaded;
         if (IsDestroyed) return;
         if (!UserManager.Instance.isCompletedNoviceGuidance) readNotice_1_3_0 = true;
-        else Popup.Visible |= !readNotice_1_3_0;
+        else if (!readNotice_1_3_0) Popup.Visible = true;
     }
 
     public void ShowNotice() => Popup.Visible = true;

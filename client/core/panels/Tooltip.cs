@@ -6,7 +6,10 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class Tooltip(Node text) : Component
 {
-    bool isPinned, wasPinned;
+    bool isPinned;
+
+    /// <summary>Whether the text was pinned when the current press began. A tap then hides it.</summary>
+    bool wasPinned;
 
     protected override void OnCreate()
     {

@@ -29,7 +29,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     readonly HashSet<string> loadFailUrls = [];
 
     /// <summary>Downloads in progress. Several widgets may wait for one download.</summary>
-    readonly Dictionary<string, Task<SKImage?>> downloads = [];
+    readonly Dictionary<string, Task<SKImage>> downloads = [];
 
     // A list row may show another player by the time an avatar arrives, so only the last URL for each widget counts.
     readonly ConditionalWeakTable<Widget, string> lastUrls = [];
@@ -66,11 +66,10 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
             {
                 if (!downloads.TryGetValue(name, out var download))
                 {
-                    download = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
+                    download = Task.Run(async () => Open(file) ?? await Download(url, file));
                     downloads[name] = download;
                 }
                 var photo = await download;
-                if (photo == null) return;
                 photos.Add(name, photo);
                 if (isLocal) UserManager.Instance.AvatarSprite = "photo/" + name;
                 Show("photo/" + name);

@@ -9,6 +9,8 @@ namespace Velmora.Client.Core;
 /// <summary>Draws looks that aren't widgets: heroes as still images, portraits, items, skills and scenes.</summary>
 sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
 {
+    const float EyeHeight = 285, FaceRadius = 127, FaceDrop = 20;       // in units of the drawings
+
     static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix(
     [
         .3f, .5f, .2f, 0, 0,
@@ -84,7 +86,7 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
                 ClipRounded(canvas, box, detail.Round ?? 16);
                 if (detail.Back is { } back) FillBackground(canvas, box, back);
                 float scale = box.Width / detail.Wide;
-                canvas.Translate(box.MidX + detail.Shift, box.Top + box.Height * detail.Eyes + 285 * scale);
+                canvas.Translate(box.MidX + detail.Shift, box.Top + box.Height * detail.Eyes + EyeHeight * scale);
                 DrawPose(canvas, "puppets/" + look.Value, "idle", 0, scale, false);
                 break;
             case "scene": DrawScene(canvas, "scenes/" + look.Value, box, detail); break;
@@ -97,10 +99,10 @@ sealed class LookRenderer(ArtFiles files, PuppetFiles puppets) : ILookRenderer
         canvas.Save();
         ClipRounded(canvas, box, radius);
         FillBackground(canvas, box, detail.Back ?? "#FFD98A #F0806A");
-        float scale = radius / 127;
+        float scale = radius / FaceRadius;
         var face = puppets.Get("puppets/" + cat).GetBounds(parts: "face").Middle;
         // The face is a little below the middle of the circle, which leaves room for ears and hat.
-        canvas.Translate(box.MidX - face.X * scale, box.MidY + (20 - face.Y) * scale);
+        canvas.Translate(box.MidX - face.X * scale, box.MidY + (FaceDrop - face.Y) * scale);
         DrawPose(canvas, "puppets/" + cat, "idle", 0, scale, false);
         canvas.Restore();
     }

@@ -59,6 +59,7 @@ public static class PlayerAvatars
         if (badge.Visible) badge.Look = badges[Math.Min(level, badges.Count) - 1];
         if (neighbour == null) return;
         float left = Left(badge) - Left(neighbour), right = left + badge.Size.X - neighbour.Size.X;
+        // A negative padding extends the text over the badge's place, on its side.
         if (badge.Visible) neighbour.Padding = default;
         else neighbour.Padding = left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
     }

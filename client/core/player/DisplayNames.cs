@@ -6,6 +6,7 @@ public sealed partial class UserManager
     static readonly (string Word, string Code)[] tiers =
         [("传奇", "CQ"), ("钻石", "ZS"), ("铂金", "BJ"), ("黄金", "HJ"), ("白银", "BY"), ("青铜", "QT"), ("黑铁", "HT")];
 
+    /// <summary>The parts of skins' names that are translated.</summary>
     static readonly string[] skinWords = ["原力武士", "僵尸猫", "霸天机甲", "钢铁之心", "丽丽", "天师钟馗", "雪猿大圣", "水冰月", "福虎女郎", "地狱玄甲"];
 
     /// <summary>

@@ -19,8 +19,7 @@ public static class PlayerLevel
     public static bool IsKnown => lastLevel.Value.Owner != "" && lastLevel.Value.Owner == Player.ObjectId;
 
     public static LevelInfo GetLevelInfo() =>
-        new(Player.PlayerXP, Player.PlayerLevel, PlayerLevels.XpToNextLevel(Player.PlayerLevel),
-            levelUp: false);
+        new(Player.PlayerXP, Player.PlayerLevel, PlayerLevels.XpToNextLevel(Player.PlayerLevel), levelUp: false);
 
     /// <summary>
     /// Adds a listener for all changes. If the level has been loaded, the listener is also called at once.
@@ -36,6 +35,7 @@ public static class PlayerLevel
     /// <summary>Called when the player's experience record has changed.</summary>
     internal static void OnRecordChanged()
     {
+        // The first level after the sign-in is no new level.
         int previousLevel = IsKnown ? lastLevel.Value.Level : PlayerLevels.MaxLevel;
         lastLevel.Value = (Player.ObjectId, Player.PlayerLevel);
         listeners.Value?.Invoke(GetLevelInfo() with { levelUp = Player.PlayerLevel > previousLevel });

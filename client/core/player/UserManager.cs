@@ -73,8 +73,10 @@ public sealed partial class UserManager
     /// <summary>The balance of tickets.</summary>
     public int Cash => Account.cash;
 
-    /// <summary>How often the player has changed their name, and how many changes are free.</summary>
+    /// <summary>How often the player has changed their name.</summary>
     public int ChangeNameCount => Account.changeNameCount;
+
+    /// <summary>How many changes of the name are free.</summary>
     public int FreeChangeNameCount => Account.freeChangeNameCount;
 
     /// <summary>How reliable the player is in matches. Some modes require a minimum.</summary>
@@ -101,7 +103,10 @@ public sealed partial class UserManager
     /// <summary>Whether the player has played only a few matches.</summary>
     public bool isRookie => MatchLevel.IsRookie(totalField);
 
-    /// <summary>Whether the tutorial of the menu, and the tutorial match, are complete.</summary>
+    /// <summary>
+    /// Whether the tutorial of the menu, and the tutorial match, are complete. True until the account has loaded, so
+    /// that no tutorial begins before that.
+    /// </summary>
     public bool isCompletedNoviceGuidance = true, isCompletedNoviceGuidanceGame = true;
     public DateTime monthlyCardEndTime => Store.GetOwn<MonthlyCard>().endTime ?? default;
 
@@ -149,7 +154,10 @@ public sealed partial class UserManager
     /// <summary>The position of the marker on the dice board.</summary>
     public int CurrentDicePosition => petInfo.dicePosition;
 
-    /// <summary>For each rarity, whether the player can draw cards for the collection.</summary>
+    /// <summary>
+    /// For each rarity, whether the player can draw cards for the collection. Nothing unlocks them yet, so the strip
+    /// shows no such cards.
+    /// </summary>
     public bool[] CollectRarityUnlocked = new bool[5];
 
     // ---- settings
@@ -190,6 +198,7 @@ public sealed partial class UserManager
     /// <summary>Whether messages from this player are hidden: in rooms, in matches and in private chats.</summary>
     public bool HasBlocked(string player) => friendBlockList.Contains(player);
 
+    /// <summary>Unused: <see cref="AsyncImageDownload"/> stores the images.</summary>
     public Dictionary<string, string> avatarSprites = [];
 
     /// <summary>The looks of the rank badges, lowest rank first.</summary>

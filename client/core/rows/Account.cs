@@ -9,15 +9,16 @@ public partial class TapDataStorage
     {
         bool isRead = false;
         Row? row = null;
-        if (!IsSignedIn) await Task.Yield();
-        else
+        if (IsSignedIn)
+        {
             try
             {
                 bool isOther = !string.IsNullOrEmpty(objectId) && objectId != Player.userDataObjectId;
                 row = isOther ? await Find(Account.Class, objectId!) : await Read<Account>(userId);
                 isRead = true;
             }
-            catch (CloudException) { }
+            catch (CloudException) { }                  // isRead stays false
+        }
         onCompleted?.Invoke(isRead, row);
         return row;
     }

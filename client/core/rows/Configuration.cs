@@ -11,5 +11,5 @@ public partial class TapDataStorage
 
     /// <summary>Returns the prices. Tries several times, because there is no shop without them.</summary>
     [PartnerApi] public Task<Row?> GetHeroPriceList() =>
-        RequestIfSignedIn(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
+        TryRequestIfSignedIn(() => Retry.Run(() => Read<Prices>(null), PriceAttempts, TimeSpan.Zero));
 }

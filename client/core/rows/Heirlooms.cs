@@ -7,8 +7,7 @@ public partial class TapDataStorage
 
     /// <summary>Saves a set of heirlooms: its name, and which heirloom is in which slot.</summary>
     public Task UpdateInheritPage(int page, App? app = null) =>
-        SaveFields<HeirloomInventory>(new() { [$"{Pages}/{page}"] = Player.Heirlooms.inheritPageInfos[page] },
-            app);
+        SaveFields<HeirloomInventory>(new() { [$"{Pages}/{page}"] = Player.Heirlooms.inheritPageInfos[page] }, app);
 
     Task SetPages(Fields pages) => RunInOrder([Account.Class, HeirloomInventory.Class], () =>
     {

@@ -15,7 +15,7 @@ public partial class TapDataStorage
         int reconnectCount = DataRefresher.Instance.BeginReload();
         var previousRows = Array.ConvertAll(rowCaches, static row => row.Latest);
         Cloud.Connection.Subscribe<RowsNotice>(OnRowsChanged);
-        var snapshot = await RequestIfSignedIn(() => Cloud.Connection.Request(new LoadPlayer()));
+        var snapshot = await TryRequestIfSignedIn(() => Cloud.Connection.Request(new LoadPlayer()));
         if (snapshot == null || accountId != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
             return false;
         DateTimeUtil.UseServerTime(snapshot.Now);

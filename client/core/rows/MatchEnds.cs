@@ -68,6 +68,7 @@ public partial class TapDataStorage
         catch (CloudException exception)
         {
             Cloud.Log(exception);
+            // If the server has refused, this match pays nothing.
             return exception.IsTransient ? null : new(new(), []);
         }
     }

@@ -16,11 +16,12 @@ public partial class TapDataStorage
     /// </summary>
     /// <param name="limit">entries per page</param>
     /// <param name="pages">index of the page</param>
-    public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => RequestIfSignedIn(async () =>
-    {
-        var rows = await ListAll(last => new ListMatches(userId, last), limit * (pages + 1));
-        return rows.Skip(limit * pages).ToList();
-    });
+    public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) =>
+        TryRequestIfSignedIn(async () =>
+        {
+            var rows = await ListAll(last => new ListMatches(userId, last), limit * (pages + 1));
+            return rows.Skip(limit * pages).ToList();
+        });
 
     /// <summary>Returns the number of matches that a player has finished.</summary>
     public async Task<int> GetTotalField(string userId) =>

@@ -5,5 +5,5 @@ public partial class TapDataStorage
 {
     /// <summary>Returns the pet homes of these players with their stories.</summary>
     public Task<List<Row>?> GetMeowFriendCircles(IEnumerable<string> userIds) =>
-        RequestIfSignedIn(() => GetCache<PetInfo>().OtherPlayersRows.FindAll(userIds));
+        TryRequestIfSignedIn(() => GetCache<PetInfo>().OtherPlayersRows.FindAll(userIds));
 }

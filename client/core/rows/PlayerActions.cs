@@ -77,12 +77,14 @@ public partial class TapDataStorage
     async Task<T> RunInOrder<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> getRows)
     {
         string player = Player.ObjectId;
+        var request = save;
+        // Each row waits inside the next one, always in the same order, so that two requests can't block each other.
         foreach (var row in rowCaches.Where(row => !row.IsGlobal && classes.Contains(row.Class)))
         {
-            var inner = save;
-            save = () => row.RunInOrder(inner);
+            var innerRequest = request;
+            request = () => row.RunInOrder(innerRequest);
         }
-        var response = await save();
+        var response = await request();
         if (player == Player.ObjectId) ApplyVersions(getRows(response) ?? []);
         return response;
     }

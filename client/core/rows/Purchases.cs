@@ -5,7 +5,7 @@ public partial class TapDataStorage
 {
     /// <param name="isNewRequest">whether to request the row even if the client has it</param>
     public async Task<MonthlyCard?> GetMonthlyCardInfo(bool isNewRequest) =>
-        (await RequestIfSignedIn(() => isNewRequest ? GetCache<MonthlyCard>().Request()
+        (await TryRequestIfSignedIn(() => isNewRequest ? GetCache<MonthlyCard>().Request()
             : Read<MonthlyCard>(null)))?.As<MonthlyCard>();
 
     /// <returns>the order ID; empty if the order failed</returns>

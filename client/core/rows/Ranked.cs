@@ -23,14 +23,14 @@ public partial class TapDataStorage
     public async Task<PlayerRank?> FindRank(string userId) => (await Read<PlayerRank>(userId))?.As<PlayerRank>();
 
     /// <summary>Returns the highest ranks of all players, best first.</summary>
-    public Task<List<PlayerRank>?> GetQualifyingRankingListData(int limit) => RequestIfSignedIn(async () =>
+    public Task<List<PlayerRank>?> GetQualifyingRankingListData(int limit) => TryRequestIfSignedIn(async () =>
     {
         var rows = await Cloud.Connection.Request(new ListTopRanks(limit));
         return rows.Select(static row => new Row(row).As<PlayerRank>()).ToList();
     });
 
     /// <summary>Returns the ranks of friends, best first.</summary>
-    public Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds) => RequestIfSignedIn(async () =>
+    public Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds) => TryRequestIfSignedIn(async () =>
     {
         var rows = await GetCache<PlayerRank>().OtherPlayersRows.FindAll(userIds);
         return rows.Select(static row => row.As<PlayerRank>())

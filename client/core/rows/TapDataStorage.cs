@@ -20,6 +20,7 @@ public sealed partial class TapDataStorage
         new(Prices.Class) { IsGlobal = true }
     ];
 
+    /// <summary>The names of all kinds of rows in the rules.</summary>
     static readonly string[] classNames = [.. typeof(Account).Assembly.GetTypes()
         .Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)
         .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
@@ -90,10 +91,10 @@ public sealed partial class TapDataStorage
     }
 
     async Task<T?> Get<T>(string? player = null) where T : class, IRow, new() =>
-        (await RequestIfSignedIn(() => Read<T>(player)))?.As<T>();
+        (await TryRequestIfSignedIn(() => Read<T>(player)))?.As<T>();
 
     /// <summary>Returns the response; the default value if nobody is signed in or the server refuses.</summary>
-    static async Task<T?> RequestIfSignedIn<T>(Func<Task<T>> request) =>
+    static async Task<T?> TryRequestIfSignedIn<T>(Func<Task<T>> request) =>
         IsSignedIn ? await Cloud.TryRequest(request) : default;
 
     /// <summary>

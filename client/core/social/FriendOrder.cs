@@ -25,10 +25,12 @@ static class FriendOrder
         var left = Sort(items[..middle], compare);
         var right = Sort(items[middle..], compare);
         var sortedItems = new T[items.Length];
-        for (int i = 0, a = 0, b = 0; i < sortedItems.Length; i++)
+        for (int a = 0, b = 0; a + b < sortedItems.Length;)
         {
             bool isLeftNext = a < left.Length && (b == right.Length || compare(left[a], right[b]) <= 0);
-            sortedItems[i] = isLeftNext ? left[a++] : right[b++];
+            sortedItems[a + b] = isLeftNext ? left[a] : right[b];
+            if (isLeftNext) a++;
+            else b++;
         }
         return sortedItems;
     }

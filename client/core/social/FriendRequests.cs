@@ -49,6 +49,7 @@ public sealed partial class TapFriendsAPI
         var latestRequests = await Cloud.TryRequest(static () =>
             RequestIfSignedIn(new ListDeclinedRequests(0, PageSize)));
         if (latestRequests == null) return;                             // without a response, the list stays as it is
+        // Keep only those whose refusal the server hasn't received yet.
         shownRequests.RemoveAll(request => unsentAnswers.GetValueOrDefault(request.Id) != FriendAnswer.Decline);
         shownRequests.AddRange(latestRequests.Where(request => !unsentAnswers.ContainsKey(request.Id)));
     }

@@ -20,11 +20,15 @@ public partial class TapFriendsAPI
     /// The values that the server should have; null for deleted keys. They are sent again after a reconnect, because a
     /// restarted server has forgotten them, and a change may have been lost with the connection.
     /// </summary>
-    readonly Dictionary<string, string?> sentValues = [];
+    readonly Dictionary<string, string?> expectedValues = [];
 
     /// <summary>Reports to the server that the player is online, and restores the status that friends see.</summary>
     public Task Online() => Cloud.RunAndLogErrors(() =>
-        Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [LatestChangeKey] = null })));
+    {
+        Dictionary<string, string?>? values = null;
+        if (expectedValues.Count > 0) values = new(expectedValues) { [LatestChangeKey] = null };   // no single change
+        return Send(new(Online: true, Keys: values));
+    });
 
     /// <summary>
     /// After a reconnect, restores the player's status and reloads the friends, whose status may have changed.
@@ -53,7 +57,7 @@ public partial class TapFriendsAPI
     public Task SetRichPresence(string key, string value)
     {
         if (!IsSignedIn) return Task.CompletedTask;
-        sentValues[key] = pendingChanges[key] = value;
+        expectedValues[key] = pendingChanges[key] = value;
         if (!sendTask.IsCompleted) return Task.CompletedTask;
         sendTask = SendPending(pendingChanges);
         return sendTask;
@@ -75,14 +79,14 @@ public partial class TapFriendsAPI
     public void ForgetRichPresence()
     {
         pendingChanges.Clear();                                        // ends the loop in SendPending
-        (pendingChanges, sendTask) = ([], Task.CompletedTask);           // the next account needs its own list
-        sentValues.Clear();
+        (pendingChanges, sendTask) = ([], Task.CompletedTask);         // the next account needs its own list
+        expectedValues.Clear();
     }
 
     /// <summary>Sends a change at once, ahead of the pending ones. Throws if that fails.</summary>
     public Task SetRichPresenceAwait(string key, string value)
     {
-        if (IsSignedIn) sentValues[key] = value;
+        if (IsSignedIn) expectedValues[key] = value;
         return Send(new(Keys: new() { [key] = value, [LatestChangeKey] = key }));
     }
 
@@ -97,7 +101,7 @@ public partial class TapFriendsAPI
 
     Task Clear(params string[] keys)
     {
-        foreach (string key in keys) sentValues[key] = null;
+        foreach (string key in keys) expectedValues[key] = null;
         return Cloud.RunAndLogErrors(() =>
             Send(new(Keys: keys.Append(LatestChangeKey).ToDictionary(key => key, string? (_) => null))));
     }

@@ -37,7 +37,8 @@ public sealed class SensitiveWordsManager : Component
     /// <summary>Replaces banned words by asterisks.</summary>
     public static string StringDoubleCheckAndReplace(string targetStr, out bool isExistSensitiveWords)
     {
-        var (matches, masked) = (Words.Find(targetStr), targetStr.ToCharArray());
+        var matches = Words.Find(targetStr);
+        char[] masked = targetStr.ToCharArray();
         foreach (var (start, length, _) in matches) masked.AsSpan(start, length).Fill('*');
         isExistSensitiveWords = matches.Count > 0;
         return isExistSensitiveWords ? new(masked) : targetStr;

@@ -50,6 +50,7 @@ public sealed class TapChatAPI
     public Task AddListener(MessageHandler handler, RecordHandler? onShowMessageRecordings = null) =>
         RunWithClient(async chat =>
     {
+        // The chat reports new connections, after which the friends' status must be restored, too.
         chat.OnReconnected = () => _ = TapFriendsAPI.Instance.RestoreAfterReconnect();
         chat.OnMessage = message => Cloud.RunAndLogErrors(() =>
         {
@@ -79,7 +80,7 @@ public sealed class TapChatAPI
     /// <returns>false if there was no response, so that the caller must try again</returns>
     public async Task<bool> JoinComprehensiveChatRoom(ChatRoom chatRoom, HistoryHandler handler)
     {
-        bool hasFailed = Chat != null;
+        bool mustTryAgain = Chat != null;               // without a signed-in player, there is nothing to join
         await RunWithClient(async chat =>
         {
             Conversation? room = null;
@@ -98,9 +99,9 @@ public sealed class TapChatAPI
                 var page = await chat.GetMessages(room!, PageSize, beforeNumber: lastNumber + 1);
                 HandlePage(chatRoom, page, handler, isFirstPage: true);
             }
-            hasFailed = false;
+            mustTryAgain = false;
         });
-        return !hasFailed;
+        return !mustTryAgain;
     }
 
     /// <summary>Loads the messages before the oldest one that has been loaded.</summary>
@@ -200,5 +201,5 @@ public sealed class TapChatAPI
 
     /// <summary>Returns null if the sender's account no longer exists.</summary>
     static FriendRecord? GetSender(ChatMessage message) =>
-        message.Sender is { } writer ? new(writer, true, null) : null;
+        message.Sender is { } writer ? new(writer, Online: true, RichPresence: null) : null;
 }

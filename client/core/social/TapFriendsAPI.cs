@@ -72,7 +72,8 @@ public sealed partial class TapFriendsAPI
     // ---- the cached list
 
     static readonly PerPlayer<SyncedList<FriendRecord>> friends =
-        new(static () => new(static friend => friend.User.Id, static () => Player.friendInfos, Instance.Sort));
+        new(static () => new(static friend => friend.User.Id, static () => Player.friendInfos,
+            Instance.OnFriendsChanged));
 
     /// <summary>Loads the friends and the blocked players after sign-in.</summary>
     public async Task InitFriendInfos()
@@ -90,7 +91,12 @@ public sealed partial class TapFriendsAPI
     /// </summary>
     public async Task UpdateFriendInfos()
     {
-        if (!IsSignedIn || MenuManager.Instance is not { needUpdateFriendList: true }) return;
+        if (MenuManager.Instance is { needUpdateFriendList: true }) await TryLoadFriends();
+    }
+
+    async Task TryLoadFriends()
+    {
+        if (!IsSignedIn) return;
         try { await LoadFriends(); }
         catch (Exception error) { Engine.Log.Error("UpdateFriendInfos error:" + error.Message); }
     }
@@ -107,11 +113,7 @@ public sealed partial class TapFriendsAPI
     /// <summary>Reloads the friends even if no screen shows them.</summary>
     public async Task RefreshFriendInfos()
     {
-        if (MenuManager.Instance is not { } menu) return;
-        menu.needUpdateFriendList = true;
-        var refresh = UpdateFriendInfos();
-        menu.needUpdateFriendList = false;
-        await refresh;
+        if (MenuManager.Instance != null) await TryLoadFriends();
     }
 
     async Task LoadFriends()
@@ -125,7 +127,8 @@ public sealed partial class TapFriendsAPI
         if (isRead) Player.areFriendsKnown = true;
     }
 
-    void Sort()
+    /// <summary>Sorts the friends. Friends can't be blocked, so they are removed from that list.</summary>
+    void OnFriendsChanged()
     {
         var sortedFriends = FriendOrder.Sort([.. Player.friendInfos], SortLogic);
         Player.friendInfos.Clear();

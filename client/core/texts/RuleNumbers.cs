@@ -69,6 +69,7 @@ static unsafe partial class RuleNumbers
                 string[] cells = row.Split('\t');
                 if (cells.Length < 6) continue;                                         // reported by another check
                 string place = $"data/texts/{Path.GetFileName(file)}:{number + 1}";
+                // The note may contain the text that players of simplified Chinese see.
                 string[] note = cells[5].Split(" = ", 2);
                 string[] texts = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
                 var names = texts.SelectMany(static text => TextTable.PlaceholderPattern.Matches(text))

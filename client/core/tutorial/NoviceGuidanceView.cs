@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class NoviceGuidanceView : Component
 {
-    int subscriptions;
+    int subscriptions;              // the events are static, so each subscription must be removed
     Widget closeBtn = null!;
 
     static UserManager Player => UserManager.Instance;

@@ -21,8 +21,11 @@ public sealed partial class TutorialController : Component
 
     static readonly PerGame<SharedState> sharedState = new(static () => new());
 
-    public static State tutorialState { get => sharedState.Value.State; private set =>
-        sharedState.Value.State = value; }
+    public static State tutorialState
+    {
+        get => sharedState.Value.State;
+        private set => sharedState.Value.State = value;
+    }
 
     /// <summary>Whether the player can dismiss the teacher.</summary>
     public static ref bool isSkippable => ref sharedState.Value.IsSkippable;

@@ -17,18 +17,29 @@ public static class TutorialEvents
     public static event Action? OnTutorialNext { add => next.Value += value; remove => next.Value -= value; }
 
     /// <summary>Raised after the last step.</summary>
-    public static event Action? OnTutorialComplete { add => complete.Value += value; remove =>
-        complete.Value -= value; }
+    public static event Action? OnTutorialComplete
+    {
+        add => complete.Value += value;
+        remove => complete.Value -= value;
+    }
 
     /// <summary>Raised at each step, with its index and the number of steps.</summary>
-    [PartnerApi] public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove =>
-        progress.Value -= value; }
+    [PartnerApi]
+    public static event Action<int, int>? OnTutorialProgress
+    {
+        add => progress.Value += value;
+        remove => progress.Value -= value;
+    }
 
     /// <summary>
     /// Raised when a step explains a widget, with the widget's ID and its centre relative to the middle of the screen.
     /// </summary>
-    [PartnerApi] public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove =>
-        focus.Value -= value; }
+    [PartnerApi]
+    public static event Action<string, Vector2>? OnTutorialFocus
+    {
+        add => focus.Value += value;
+        remove => focus.Value -= value;
+    }
 
     internal static void Loaded() => loaded.Value?.Invoke();
     internal static void Ready() => ready.Value?.Invoke();

@@ -66,9 +66,8 @@ public sealed partial class TutorialController
         hole.Opening = maskSize.Update(time, isSqueezed ? new(holeWidth * .3f, holeWidth * 2) : new(holeWidth));
         var preferredPosition = popup.CalculatePopupPosition(target.Middle, holeWidth);
         var holeArea = new Box(target.Middle - new Vector2(holeWidth / 2), new(holeWidth));
-        popup.Node.Position = popupPlace.Update(time,
-            popup.FindFreePosition(preferredPosition,
-                [holeArea, .. AreasToKeepVisible().Select(MakeRelativeToMiddle)]));
+        Box[] areasToAvoid = [holeArea, .. AreasToKeepVisible().Select(MakeRelativeToMiddle)];
+        popup.Node.Position = popupPlace.Update(time, popup.FindFreePosition(preferredPosition, areasToAvoid));
         (hiddenBtn.Position, hiddenBtn.Size) = (target.Middle, new(holeWidth));
     }
 

@@ -46,35 +46,29 @@ public sealed class TutorialPopup : Popup
 
     /// <summary>
     /// Returns the position nearest to <paramref name="preferredPosition"/> where neither the teacher nor the text
-    /// covers one
-    /// of the areas.
+    /// covers one of the areas.
     /// </summary>
     public Vector2 FindFreePosition(Vector2 preferredPosition, ReadOnlySpan<Box> areas)
     {
-        var halfSize = Node.Size / 2 + teacherOverhang;
+        // The teacher sticks out at the upper left, so the covered area begins there.
         var size = Node.Size + teacherOverhang;
+        var cornerOffset = Node.Size / 2 + teacherOverhang;
         var limit = (Node.Parent!.LocalSize - Node.Size) / 2;
         var bestPosition = preferredPosition;
         float minDistance = float.MaxValue;
-        // Try the positions next to each edge of the areas, horizontally and vertically.
-        for (int i = 0; i <= areas.Length * 2; i++)
-            for (int j = 0; j <= areas.Length * 2; j++)
+        // Try the positions next to each edge of the areas.
+        List<float> xs = [preferredPosition.X], ys = [preferredPosition.Y];
+        foreach (var area in areas)
+        {
+            xs.AddRange([area.X - Node.Size.X / 2, area.Right + cornerOffset.X]);
+            ys.AddRange([area.Y - Node.Size.Y / 2, area.Bottom + cornerOffset.Y]);
+        }
+        foreach (float x in xs)
+            foreach (float y in ys)
             {
-                float x = i switch
-                {
-                    0 => preferredPosition.X,
-                    _ when i % 2 == 1 => areas[i / 2].X - Node.Size.X / 2,
-                    _ => areas[i / 2 - 1].Right + halfSize.X
-                };
-                float y = j switch
-                {
-                    0 => preferredPosition.Y,
-                    _ when j % 2 == 1 => areas[j / 2].Y - Node.Size.Y / 2,
-                    _ => areas[j / 2 - 1].Bottom + halfSize.Y
-                };
                 var place = Vector2.Clamp(new(x, y), teacherOverhang - limit, limit);
                 float distance = Vector2.DistanceSquared(place, preferredPosition);
-                if (distance >= minDistance || CoversAny(new(place - halfSize, size), areas)) continue;
+                if (distance >= minDistance || CoversAny(new(place - cornerOffset, size), areas)) continue;
                 (bestPosition, minDistance) = (place, distance);
             }
         return bestPosition;

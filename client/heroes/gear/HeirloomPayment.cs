@@ -18,8 +18,7 @@ static class HeirloomPayment
         if (!upgrade.WithVouchers || Player.Voucher >= upgrade.Price)
             return await Pay(panel, upgrade,
                 upgrade.WithVouchers ? FailureTexts.HeirloomsForVouchers : FailureTexts.HeirloomsForTickets);
-        Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(upgrade.Price - Player.Voucher, "Inherit",
-            retry);
+        Panel.GetOrCreate<InsufficientVoucherView>(panel.Scene).Offer(upgrade.Price - Player.Voucher, "Inherit", retry);
         return false;
     }
 
@@ -31,8 +30,9 @@ static class HeirloomPayment
         {
             string accountId = Player.ObjectId;
             var (outcome, _) = await TapDataStorage.Instance.Execute(action);
-            return accountId == Player.ObjectId
-                && (outcome == Outcome.Done || Reject(outcome.GetFailureText(texts)));
+            if (accountId != Player.ObjectId) return false;
+            if (outcome == Outcome.Done) return true;
+            return Reject(outcome.GetFailureText(texts));
         }
         finally { isPaying.Value = false; }
 

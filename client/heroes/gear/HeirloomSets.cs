@@ -8,9 +8,8 @@ public static class HeirloomSets
 {
     public const int SlotCount = Heirlooms.SlotCount;
 
-    static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces =
-        GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId)
-            .ToDictionary(piece => piece.PieceId);
+    static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces = new SortedDictionary<int, InheritInfoAsset>(
+        GameData.Content.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId));
 
     static UserManager Player => UserManager.Instance;
 

@@ -28,8 +28,7 @@ sealed class InheritPageItems
     /// <param name="wearSet">lets the hero wear another set</param>
     /// <param name="onRenamed">called after a set has been renamed</param>
     public InheritPageItems(Node window, ScrollList items, ScrollList attributes, Func<int> getWornSet,
-        Action<int> wearSet,
-        Action onRenamed)
+        Action<int> wearSet, Action onRenamed)
     {
         IdAttribute.Bind(this, window);
         this.items = items;
@@ -80,10 +79,11 @@ sealed class InheritPageItems
 
     void Fill(Node row, int entry)
     {
-        if (rowIndices.TryAdd(row, entry))
+        bool isNewRow = !rowIndices.ContainsKey(row);
+        rowIndices[row] = entry;
+        if (isNewRow)
             ((Widget)row).Touched += touch => OnShowDetails(touch.Phase is TouchPhase.Down or TouchPhase.Move,
                 shownSets[rowIndices[row]]);
-        rowIndices[row] = entry;
         int page = shownSets[entry];
         bool isUsed = page == getWornSet(), isLocked = page == LockedSet;
         ((Widget)row).Look = isUsed ? "row_dark_selected" : "row_dark";

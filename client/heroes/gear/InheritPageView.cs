@@ -30,8 +30,7 @@ sealed class InheritPageView(Func<int> getWornSet, Action<int> wearSet, Action o
         int setCount = Player.Heirlooms.inheritPageInfos.Count, cost = BuyHeirloomSet.Prices[setCount - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
         PopUpUI.GetOrCreate(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"),
-            MenuManager.Localization("取消"),
-            () => _ = PressHandler.Run(App, () => Unlock(entry, setCount)));
+            MenuManager.Localization("取消"), () => _ = PressHandler.Run(App, () => Unlock(entry, setCount)));
     }
 
     /// <param name="setCount">the number of sets when the player saw the price, which rises with each set</param>

@@ -15,7 +15,8 @@ sealed class InheritStatisticsView
 
     public InheritStatisticsView(Node view)
     {
-        IdAttribute.Bind(this, this.view = view);
+        this.view = view;
+        IdAttribute.Bind(this, view);
         itemParent.Bind = (row, i) => InheritAttributeItem.Show(row, totals[i]);
     }
 

@@ -42,8 +42,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     {
         string hero = (FindOrNull(button.Scene!, "gear") as InheritView)?.wearer.HeroName
             ?? GameData.Heroes[0].HeroName;
-        var page = Player.Heirlooms.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero,
-            preferences));
+        var page = Player.Heirlooms.inheritPageInfos.ElementAtOrDefault(HeirloomSets.GetSelectedSet(hero, preferences));
         HeirloomBadges.GetRedDotData(page, out bool isRed, out int green);
         (button.Find("preparationRedDot").Visible, button.Find("inheritGreenDot").Visible) = (isRed, green > 0);
         button.Find<Widget>("greenDotCountTxt").Text = Numbers.FormatForDot(green);
@@ -138,8 +137,11 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         UpdateInfo();
         float glowDelay = 0;
         foreach (var (place, slot) in slots.Children.Index())
-            if (pieces.Contains(Page!.ids[place]))
-                GlowEffect.Highlight(slot, slot.Find("bg"), glowDelay += GlowInterval);
+        {
+            if (!pieces.Contains(Page!.ids[place])) continue;
+            glowDelay += GlowInterval;
+            GlowEffect.Highlight(slot, slot.Find("bg"), glowDelay);
+        }
     }
 
     // ---- slots and their alternatives

@@ -27,7 +27,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     UpgradePlan plan = null!;
 
     /// <summary>The heirloom to upgrade; null for the whole set.</summary>
-    InheritInfo? piece;
+    InheritInfo? chosenHeirloom;
     IReadOnlyList<int> page = [];
     float firstPieceX;
 
@@ -45,7 +45,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     public void ShowOneClickUpgrade(IReadOnlyList<int> ids)
     {
         plan = UpgradePlan.CreateForSet(ids);
-        piece = null;
+        chosenHeirloom = null;
         page = ids;
         Show();
     }
@@ -54,7 +54,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     public void ShowInheritUpgrade(InheritInfo heirloom)
     {
         plan = UpgradePlan.CreateForHeirloom(heirloom);
-        piece = heirloom;
+        chosenHeirloom = heirloom;
         page = [];
         Show();
     }
@@ -62,22 +62,22 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
     /// <summary>Updates the plan, because another device may have upgraded something.</summary>
     protected override void OnDataChanged()
     {
-        if (piece == null) ShowOneClickUpgrade(page);
-        else ShowInheritUpgrade(HeirloomSets.FindOwned(piece.id)!);
+        if (chosenHeirloom == null) ShowOneClickUpgrade(page);
+        else ShowInheritUpgrade(HeirloomSets.FindOwned(chosenHeirloom.id)!);
     }
 
     void Show()
     {
-        titleTxt.Text = MenuManager.Localization(piece == null ? "一键升级" : "装备升级");
-        foreach (var part in (Node[])[currentLevelTxt, upgradedLevelTxt]) part.Visible = piece == null;
-        currentInherit.Visible = piece != null;
-        upgradedInherit.Visible = piece != null && !plan.IsHighest;
-        upgradeIcon.Visible = piece == null || !plan.IsHighest;
+        titleTxt.Text = MenuManager.Localization(chosenHeirloom == null ? "一键升级" : "装备升级");
+        foreach (var part in (Node[])[currentLevelTxt, upgradedLevelTxt]) part.Visible = chosenHeirloom == null;
+        currentInherit.Visible = chosenHeirloom != null;
+        upgradedInherit.Visible = chosenHeirloom != null && !plan.IsHighest;
+        upgradeIcon.Visible = chosenHeirloom == null || !plan.IsHighest;
         currentInherit.Position.X = plan.IsHighest ? firstPieceX + SingleHeirloomOffset : firstPieceX;
-        if (piece != null) ShowPieces(piece);
+        if (chosenHeirloom != null) ShowPieces(chosenHeirloom);
         currentLevelTxt.Text = Numbers.Format(plan.Level);
         upgradedLevelTxt.Text = Numbers.Format(plan.UpgradedLevel);
-        tipsTxt.Visible = piece == null || plan.IsEmpty;
+        tipsTxt.Visible = chosenHeirloom == null || plan.IsEmpty;
         tipsTxt.Text = MenuManager.Localization(!plan.IsEmpty ? "优先升级等级低的传承装备" : Obstacle);
         ShowPrices();
         stats.Count = plan.Attributes.Count;
@@ -93,7 +93,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         cashCountTxt.Text = Numbers.Format(Player.Cash);
         cashPrice.Text = Numbers.Format(plan.Cash);
         voucherPrice.Text = Numbers.Format(plan.Vouchers);
-        bool isEnabled = piece == null || plan.IsHighest || !plan.IsEmpty;
+        bool isEnabled = chosenHeirloom == null || plan.IsHighest || !plan.IsEmpty;
         cashBtn.Enabled = isEnabled;
         voucherBtn.Enabled = isEnabled;
         PriceTag.ApplyStyle(cashBtn, "btn_gold", isEnabled && Player.Cash >= plan.Cash);
@@ -145,7 +145,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         }
         // Keep the plan whose price the player has seen, because the fields may change before the server responds.
         var boughtPlan = plan;
-        var upgradedPiece = piece;
+        var upgradedHeirloom = chosenHeirloom;
         var upgradedPage = page;
         bool isPaid = await pay(boughtPlan);
         if (IsDestroyed) return;
@@ -153,18 +153,19 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> onUpgraded) : 
         if (!isPaid) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         onUpgraded(boughtPlan.UpgradedIds);
-        if (upgradedPiece == null) ShowToast("升级成功");
+        if (upgradedHeirloom == null) ShowToast("升级成功");
         else
         {
             string message = string.Format(MenuManager.Localization("升级至{0}级"),
-                HeirloomSets.FindOwned(upgradedPiece.id)!.level);
+                HeirloomSets.FindOwned(upgradedHeirloom.id)!.level);
             MessagesUI.AddTo(Scene).AddMessageRaw(message, "", MessageLevel.None);
         }
-        if (!IsOpen || (piece?.id, page) != (upgradedPiece?.id, upgradedPage)) return;
-        if (upgradedPiece == null) Widgets.Visible = false;
+        bool showsSameUpgrade = chosenHeirloom?.id == upgradedHeirloom?.id && page == upgradedPage;
+        if (!IsOpen || !showsSameUpgrade) return;
+        if (upgradedHeirloom == null) Widgets.Visible = false;
         else
         {
-            ShowInheritUpgrade(HeirloomSets.FindOwned(upgradedPiece.id)!);
+            ShowInheritUpgrade(HeirloomSets.FindOwned(upgradedHeirloom.id)!);
             GlowEffect.Highlight(currentInherit, currentInherit.Find("bg2"));
             foreach (var row in stats.Children) new ScaleFeedback(row.Find("valueTxt")).Play(App);
         }

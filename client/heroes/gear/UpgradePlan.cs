@@ -8,6 +8,8 @@ namespace Velmora.Client.Heroes;
 /// </summary>
 public sealed class UpgradePlan
 {
+    const int EmptySetPrice = 10000;
+
     /// <summary>The current and the new level of each heirloom.</summary>
     readonly Dictionary<int, (int From, int To)> steps = [];
 
@@ -33,13 +35,13 @@ public sealed class UpgradePlan
     /// <summary>Plans to upgrade every heirloom of a set as far as its parts allow.</summary>
     public static UpgradePlan CreateForSet(IReadOnlyList<int> ids)
     {
-        var pieces = ids.Distinct().Select(HeirloomSets.FindOwned).OfType<InheritInfo>()
+        var heirlooms = ids.Distinct().Select(HeirloomSets.FindOwned).OfType<InheritInfo>()
             .Where(static heirloom => HeirloomSets.FindHeirloom(heirloom.id) != null).ToArray();
-        int level = pieces.Sum(static heirloom => heirloom.level);
+        int level = heirlooms.Sum(static heirloom => heirloom.level);
         var plan = new UpgradePlan { IsHighest = level == HeirloomSets.SlotCount * HeirloomLevel.MaxLevel };
-        foreach (var heirloom in pieces) plan.Add(heirloom, HeirloomLevel.MaxLevel);
+        foreach (var heirloom in heirlooms) plan.Add(heirloom, HeirloomLevel.MaxLevel);
         // If nothing can be upgraded, show the price of the cheapest next level.
-        if (plan.IsEmpty) plan.Cash = pieces.Select(GetPrice).DefaultIfEmpty(10000).Min();
+        if (plan.IsEmpty) plan.Cash = heirlooms.Select(GetPrice).DefaultIfEmpty(EmptySetPrice).Min();
         return plan;
     }
 
@@ -51,10 +53,10 @@ public sealed class UpgradePlan
         if (!plan.IsEmpty) return plan;
         plan.Cash = GetPrice(heirloom);
         // Show the increase even if the player has too few parts.
-        if (!plan.IsHighest)
-            foreach (var (attribute,
-                growth) in plan.Attributes.Zip(HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos))
-                attribute.UpgradeableValue = growth.GrowthValue;
+        if (plan.IsHighest) return plan;
+        var growths = HeirloomSets.FindHeirloom(heirloom.id)!.AttributeInfos;
+        foreach (var (attribute, growth) in plan.Attributes.Zip(growths))
+            attribute.UpgradeableValue = growth.GrowthValue;
         return plan;
     }
 
@@ -87,6 +89,6 @@ public sealed class UpgradePlan
     }
 
     public UpgradeHeirlooms CreateRequest(bool withVouchers) =>
-        new([.. UpgradedIds.Select(piece => new HeirloomUpgrade(piece, steps[piece].From, steps[piece].To))],
+        new([.. UpgradedIds.Select(id => new HeirloomUpgrade(id, steps[id].From, steps[id].To))],
             withVouchers, withVouchers ? Vouchers : Cash);
 }

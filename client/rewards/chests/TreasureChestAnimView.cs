@@ -40,7 +40,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         opening.Clicked += OpenChest;
         collectBtn.Clicked += () =>
         {
-            if (++index < rewards.Count) ShowCard();
+            index++;
+            if (index < rewards.Count) ShowCard();
             else Complete();
         };
         collectAllBtn.Clicked += Complete;

@@ -137,9 +137,14 @@ public sealed class TreasureChestView()
         animationTime += secondsPassed;
         var current = TreasureChest.CurrentStage;
         foreach (var (small, i) in smallChests)
-            small.Scale = path[i].Stage == current.Stage && path[i].Step - current.Opened is >= 0 and var pulseIndex
-                && pulseIndex < current.Openable
-                ? 1 + PulseSize * Pulse(animationTime - pulseIndex * PulseTime, current.Openable * PulseTime + 1) : 1;
+        {
+            int pulseIndex = path[i].Step - current.Opened;
+            bool canBeOpened = path[i].Stage == current.Stage && pulseIndex >= 0 && pulseIndex < current.Openable;
+            float pulse = 0;
+            if (canBeOpened)
+                pulse = Pulse(animationTime - pulseIndex * PulseTime, current.Openable * PulseTime + 1);
+            small.Scale = 1 + PulseSize * pulse;
+        }
         iconImg.Scale = current.IsFull ? 1 + .04f * Pulse(animationTime, 1.2f) : 1;
     }
 

@@ -79,7 +79,7 @@ public sealed class BattlePassManager
     // ---- actions
 
     /// <summary>Sends an action to the server, unless another one is in progress.</summary>
-    async Task<(Outcome, T?)> RunUnlessBusy<T>(PlayerAction<T> action)
+    async Task<(Outcome Outcome, T? Result)> RunUnlessBusy<T>(PlayerAction<T> action)
     {
         if (IsBusy || !IsKnown) return (Outcome.Failed, default);
         var request = Store.Execute(action);
@@ -96,6 +96,7 @@ public sealed class BattlePassManager
         var chests = requestedRewards.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray();
         var levelsByPass = requestedRewards.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest)
             .ToLookup(static reward => reward.isElite, static reward => reward.level);
+        // If only a chest is left, there is no request: it is claimed later, together with the player's choice.
         if (levelsByPass.Count == 0)
         {
             if (!chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))) return (Outcome.AlreadyDone, []);
@@ -110,17 +111,18 @@ public sealed class BattlePassManager
     /// <summary>Claims the player's choice from the hero chest.</summary>
     /// <param name="hero">name of the hero; "" for coins</param>
     public async Task<Outcome> ClaimChest(string hero) =>
-        (await RunUnlessBusy(new ClaimHeroChest(Season.seasonId, hero))).Item1;
+        (await RunUnlessBusy(new ClaimHeroChest(Season.seasonId, hero))).Outcome;
 
     /// <summary>Claims the experience that players get once a week.</summary>
-    public async Task<Outcome> Signin() => (await RunUnlessBusy(new ClaimWeeklyExperience(Season.seasonId))).Item1;
+    public async Task<Outcome> Signin() => (await RunUnlessBusy(new ClaimWeeklyExperience(Season.seasonId))).Outcome;
 
-    public async Task<Outcome> BuyElite(int price) => (await RunUnlessBusy(new BuyElite(Season.seasonId, price))).Item1;
+    public async Task<Outcome> BuyElite(int price) =>
+        (await RunUnlessBusy(new BuyElite(Season.seasonId, price))).Outcome;
 
     public async Task<Outcome> BuyLevels(int count)
     {
         int newLevel = Math.Min(Season.level + count, SeasonPass.maxLevel);
         return (await RunUnlessBusy(new BuyLevels(Season.seasonId, Season.level, newLevel,
-            (newLevel - Season.level) * SeasonPass.unitPrice))).Item1;
+            (newLevel - Season.level) * SeasonPass.unitPrice))).Outcome;
     }
 }

@@ -19,10 +19,15 @@ static class BattlePassRewards
             .As<BattlePassRewardConfig>();
 
     /// <summary>The hero or skin among this season's rewards, and the level at which players get it.</summary>
-    public static (RewardHeroInfo Reward, int Level)? SeasonLook =>
-        CurrentConfig.elite.Concat(CurrentConfig.ordinary)
-            .Select(static reward => (ToRewardInfo(reward) as RewardHeroInfo, reward.level))
-            .FirstOrDefault(static found => found.Item1 != null) is ({ } look, var level) ? (look, level) : null;
+    public static (RewardHeroInfo Reward, int Level)? SeasonLook
+    {
+        get
+        {
+            foreach (var reward in CurrentConfig.elite.Concat(CurrentConfig.ordinary))
+                if (ToRewardInfo(reward) is RewardHeroInfo look) return (look, reward.level);
+            return null;
+        }
+    }
 
     public static RewardInfo ToRewardInfo(BattlePassRewardInfo reward) =>
         reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest")

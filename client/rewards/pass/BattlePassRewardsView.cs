@@ -48,7 +48,8 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
     {
         star.Visible = BattlePassRewards.SeasonLook is not null;
         if (BattlePassRewards.SeasonLook is not { } look || look.Reward.Look == shownLook) return;
-        stage.Show(shownLook = look.Reward.Look);
+        shownLook = look.Reward.Look;
+        stage.Show(shownLook);
         (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.FormatLevel(look.Level));
     }
 
@@ -83,8 +84,8 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
     protected override void OnUpdate(float time)
     {
         float visibleEnd = scrollRect.Offset + scrollRect.LocalSize.X;
-        int prizeLevel = Math.Min(((int)(visibleEnd / (scrollRect.Step.X * LevelsPerGrandPrize))
-            + 1) * LevelsPerGrandPrize, SeasonPass.maxLevel);
+        int prizesPassed = (int)(visibleEnd / (scrollRect.Step.X * LevelsPerGrandPrize));
+        int prizeLevel = Math.Min((prizesPassed + 1) * LevelsPerGrandPrize, SeasonPass.maxLevel);
         if (prizeLevel == currentGrandPrizeLevel) return;
         currentGrandPrizeLevel = prizeLevel;
         ShowLevel(grandPrize, prizeLevel);

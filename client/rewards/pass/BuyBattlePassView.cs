@@ -66,7 +66,8 @@ public sealed class BuyBattlePassView(Action onChanged) : Panel("", "BuyBattlePa
         PriceTag.ApplyStyle(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
         shownRewards = Pass.GetRewardsOfNextLevels(buyLevel);
         previews.Count = shownRewards.Count;
-        previews.Size.X = shownRewards.Count * previews.Step.X - (previews.Step.X - 176);
+        const float previewWidth = 176;
+        previews.Size.X = (shownRewards.Count - 1) * previews.Step.X + previewWidth;
         previews.Refresh();
     }
 

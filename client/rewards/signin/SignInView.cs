@@ -15,11 +15,16 @@ public sealed class SignInView()
     bool isClaiming;
 
     /// <summary>The player's progress; null until the account has loaded.</summary>
-    public static DailyRewardProgress? Progress =>
-        TapDataStorage.Instance is var store && store.GetOwn(Account.Class) is { } account
-            && store.IsKnown<SignInRewards>()
-        ? new(account.As<Account>(), account.CreatedAt, store.GetOwn<SignInRewards>(), DateTimeUtil.GetBeiJingTime())
-        : null;
+    public static DailyRewardProgress? Progress
+    {
+        get
+        {
+            var store = TapDataStorage.Instance;
+            if (store.GetOwn(Account.Class) is not { } account || !store.IsKnown<SignInRewards>()) return null;
+            return new(account.As<Account>(), account.CreatedAt, store.GetOwn<SignInRewards>(),
+                DateTimeUtil.GetBeiJingTime());
+        }
+    }
 
     protected override void OnCreate()
     {

@@ -59,16 +59,20 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     /// </summary>
     static async Task<string?> QueryPaymentResult(string order)
     {
-        for (int remainingChecks = ChecksBeforeBrowser; remainingChecks > 0; remainingChecks--)
+        int remainingChecks = ChecksBeforeBrowser;
+        while (remainingChecks > 0)
         {
             await Wait(CheckInterval);
             if (AppOrNull is not { } app) return UnknownResult;
-            if (!app.IsActive)
+            if (app.IsActive)
             {
-                while (AppOrNull is { IsActive: false }) await Wait(PollMilliseconds);
-                remainingChecks = MaxChecks + 1;
+                if (await TapDataStorage.Instance.IsPaid(order)) return null;
+                remainingChecks--;
+                continue;
             }
-            else if (await TapDataStorage.Instance.IsPaid(order)) return null;
+            // The player is in the browser. When they return, the payment should arrive soon.
+            while (AppOrNull is { IsActive: false }) await Wait(PollMilliseconds);
+            remainingChecks = MaxChecks;
         }
         return UnknownResult;
     }

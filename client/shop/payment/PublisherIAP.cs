@@ -86,7 +86,9 @@ public abstract class PublisherIAP(string name, int firstCheckDelay, bool staysO
     async Task<bool> CheckPayment(Payment payment)
     {
         if (payment.IsPaid) return true;
-        if (!await TapDataStorage.Instance.IsPaid(payment.Order) || payment.IsPaid) return payment.IsPaid;
+        bool isPaid = await TapDataStorage.Instance.IsPaid(payment.Order);
+        if (payment.IsPaid) return true;                // another check has found the payment in the meantime
+        if (!isPaid) return false;
         payment.IsPaid = true;
         if (payment.Result.TrySetResult(null)) return true;
         if (await Receive(payment.Product) == null) AnnounceLatePayment();

@@ -18,6 +18,7 @@ public abstract class StoreIAP : PaymentChannel
 
     /// <summary>
     /// The product that the player is buying, and whether it has been paid. Null as soon as the store has responded.
+    /// The name was given: it isn't a callback.
     /// </summary>
     (string Product, TaskCompletionSource<bool> IsPaid)? onBuyProductCallback;
 
@@ -60,12 +61,13 @@ public abstract class StoreIAP : PaymentChannel
         {
             await Task.WhenAny(storeResponse.Task, Wait(pause));
             bool? isPaid = storeResponse.Task.IsCompleted ? storeResponse.Task.Result : null;
-            // Ask the server several times if the store has reported the payment, otherwise only once.
-            for (int check = isPaid == true ? 0 : MaxChecks - 1; check < MaxChecks; check++)
+            // The server may hear of a payment a little later than the client, so ask several times.
+            int checks = isPaid == true ? MaxChecks : 1;
+            for (int check = 1; check <= checks; check++)
             {
                 await Server.CollectPaidProducts();
                 if (Server.CountDelivered(product.Key) > deliveredBefore) return null;
-                if (check < MaxChecks - 1) await Wait(CheckInterval);
+                if (check < checks) await Wait(CheckInterval);
             }
             if (isPaid != null) return isPaid == true ? UnknownResult : Failed;
         }

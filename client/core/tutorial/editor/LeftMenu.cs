@@ -5,7 +5,8 @@ namespace Velmora.Client.Core;
 /// <summary>A drawer on the left with all tutorial scripts.</summary>
 public sealed class LeftMenu : Component
 {
-    const float Closed = -240, Opened = 240, Shade = .4f, Seconds = .2f;
+    const float Closed = -240, Opened = 240;            // horizontal positions of the drawer
+    const float Shade = .4f, Seconds = .2f;
 
     Widget shade = null!;
     PopulateDropdown names = null!;
