@@ -94,7 +94,8 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>
-    /// Returns the local player's team. Also works while their hero isn't predicted, because the camera is far away.
+    /// Returns the local player's team; 0 if they have no hero. Also works while their hero isn't predicted, because
+    /// the camera is far away.
     /// </summary>
     public static int GetLocalEntityTeamID()
     {

@@ -69,6 +69,7 @@ public static class LocalMatch
             int side = slot < players.Length / 2 ? team : 1 - team;
             players[slot] = CreatePlayer(heroes[slot], side, heroes[slot].HeroName);
         }
+        // Players of a ladder match choose in turns. Each locks their hero when it is their turn.
         for (int slot = 0; slot < players.Length; slot++) session.SendRecord(slot, players[slot] with { Lock = false });
         session.TickVerified += frame =>
         {

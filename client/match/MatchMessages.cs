@@ -78,8 +78,9 @@ public sealed partial class GameManager
             case InputMessageType.QuickMessage when (uint)message.Index < (uint)QuickChatSet.quickMessageString.Length:
                 ShowSignal("quick_" + message.Index, QuickChatSet.quickMessageString[message.Index]);
                 break;
-            case InputMessageType.Message: ShowText(frame, owner, message.Content.ToString(), isSameTeam,
-                isToAllPlayers); break;
+            case InputMessageType.Message:
+                ShowText(frame, owner, message.Content.ToString(), isSameTeam, isToAllPlayers);
+                break;
             case InputMessageType.Emoticon: signalView.ShowEmoticon(owner, message.Index); break;
         }
 
@@ -135,7 +136,7 @@ public sealed partial class GameManager
         if (TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
         // The panel only shows how many players agree. The message also names the player.
         int voter = (int)frame.Get<PlayerData>(e.Owner).Index;
-        bool agrees = frame.Global.Vote(e.TeamID).Results[voter] == 1;
+        bool agrees = frame.Global.Vote(e.TeamID).Results[voter] == SurrenderVotes.Agreed;
         string vote = MenuManager.Localization(agrees ? "投降" : "继续战斗");
         signalView?.ShowMessage($"<color={TeamMateColour}>{FullNameOf(frame, e.Owner)}</color>: {vote}");
     }

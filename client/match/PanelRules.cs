@@ -98,8 +98,10 @@ public sealed partial class GameManager
         {
             edges.Shift(1 - t);
             foreach (var panel in HideObjects)
-                if (panel.Grow == Vector2.One && panel != signalPanel)
-                    panel.Position.Y = HiddenControlsOffset * (1 - t);
+            {
+                bool hasControls = panel.Grow == Vector2.One && panel != signalPanel;       // covers the whole screen
+                if (hasControls) panel.Position.Y = HiddenControlsOffset * (1 - t);
+            }
         }, Ease.Out);
     }
 }

@@ -64,10 +64,11 @@ public sealed class AnalogStick : UniversalButton
             var newCentre = restCentre;
             if (analogMode == AnalogMode.Free)
             {
+                // The base moves below a finger that is near. If the finger is farther away, only the edge reaches it.
                 float distance = Vector2.Distance(touchPosition, restCentre);
                 newCentre = distance < radius ? touchPosition
-                    : touchPosition + (restCentre - touchPosition) / distance * Math.Min(distance, radius);
-                newCentre.Y = Math.Min(newCentre.Y, App.Stage.Root.Size.Y - radius);
+                    : touchPosition + (restCentre - touchPosition) / distance * radius;
+                newCentre.Y = Math.Min(newCentre.Y, App.Stage.Root.Size.Y - radius);        // stays inside the window
             }
             aimer.Position = initialPos + (newCentre - restCentre) / scale;
             origin = analogMode switch
@@ -80,6 +81,7 @@ public sealed class AnalogStick : UniversalButton
         }
         else origin = touchPosition;
         base.OnPointerDown(id, touchPosition);
+        // A fixed stick only moves when the finger does, wherever it has touched the stick.
         UpdateAiming(analogMode == AnalogMode.Fixed ? origin : touchPosition);
     }
 
@@ -101,9 +103,8 @@ public sealed class AnalogStick : UniversalButton
         if (!directionalPointer.Visible) return;
         float angle = MathF.Atan2(-direction.Y, direction.X);
         directionalPointer.Rotation = angle * 180 / MathF.PI;
-        var middle = aimer.Size / 2 + new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f;
-        directionalPointer.Position = middle - aimer.Size * directionalPointer.Anchor
-            + (directionalPointer.Pivot - new Vector2(.5f)) * directionalPointer.Size;
+        var edge = new Vector2(MathF.Cos(angle), MathF.Sin(angle)) * aimer.Size.X * .46f;
+        PlaceInAimer(directionalPointer, aimer.Size / 2 + edge);
     }
 
     public override void OnPointerUp(int id)

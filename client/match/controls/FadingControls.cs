@@ -53,7 +53,7 @@ public sealed partial class InputManager
         "tipsObj", "skipTutorialObj",
     ];
 
-    /// <summary>Opacity of a widget from <see cref="informativeWidgetIds"/> while a hero is behind it.</summary>
+    /// <summary>Opacity of a widget while a hero is behind it.</summary>
     const float AlphaOverHeroes = .4f;
     Node[]? informativeWidgets;
 
@@ -62,10 +62,14 @@ public sealed partial class InputManager
         informativeWidgets ??= [.. informativeWidgetIds.SelectMany(Scene.Root.FindAll<Node>)];
         foreach (var widget in informativeWidgets)
         {
-            if (!widget.IsShown) continue;
-            float change = (HidesHero(widget.Bounds) ? -time : time) * FadeRate;
-            widget.Alpha = Math.Clamp(widget.Alpha + change, AlphaOverHeroes, 1);
+            if (widget.IsShown) FadeOverHero(widget, HidesHero(widget.Bounds), time);
         }
+    }
+
+    internal static void FadeOverHero(Node widget, bool isOverHero, float time)
+    {
+        float change = (isOverHero ? -time : time) * FadeRate;
+        widget.Alpha = Math.Clamp(widget.Alpha + change, AlphaOverHeroes, 1);
     }
 
     /// <summary>Returns whether a hero is behind this area of the screen.</summary>

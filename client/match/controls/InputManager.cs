@@ -109,7 +109,8 @@ public sealed partial class InputManager : Component
     Vector2 curSkillMakerPos;                           // where the held skill is aimed, in ground units from the hero
     bool isShowPortraitLock;                            // whether to show portraits of opponents that can be attacked
     bool isShowAttackIndicator = true;                  // whether to show the range while an attack button is held
-    float dragFieldSensitivity = 1, attackRequestWait;
+    float dragFieldSensitivity = 1;
+    float attackRequestWait;                            // seconds until a held button requests the next attack
     EntityRef entity;                                   // the local hero
 
     /// <summary>
@@ -153,6 +154,7 @@ public sealed partial class InputManager : Component
 
     static float GetNumber(UEvent e) => ((FloatData)e.eventParams!).value;
 
+    /// <param name="configure">sets the fields that the control already needs in OnCreate</param>
     T CreateControl<T>(string id, int index, Action<T>? configure = null) where T : UniversalButton, new()
     {
         var control = new T { btnIndex = index };

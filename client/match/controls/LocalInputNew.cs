@@ -32,9 +32,9 @@ public sealed class LocalInputNew : Component
         }));
         Subscribe(EventTypeName.SELL_EQUIPMENT, e =>
         {
-            var soldItem = ((IntListData)e.eventParams!).values;
-            SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = soldItem[0],
-                CommodityIndex = soldItem[1] });
+            var values = ((IntListData)e.eventParams!).values;
+            int slot = values[0], commodity = values[1];
+            SendCommand(new ShopCommand { SellEquipment = true, EquipmentIndex = slot, CommodityIndex = commodity });
         });
         Subscribe(EventTypeName.INVINCIBLE_TOGGLE, e => ChangePracticeSetting(ref isInvincible, GetFlag(e)));
         Subscribe(EventTypeName.COOLING, e => ChangePracticeSetting(ref isCooling, GetFlag(e)));
@@ -65,6 +65,7 @@ public sealed class LocalInputNew : Component
         var input = new Input
         {
             Direction = Encode(InputManager.inputUV * new Vector2(mirrorFactor, 1)),
+            // In these fields, 0 stands for none.
             curPressedSkillId = (byte)(InputManager.pressedSkillId + 1),
             cancelSkillId = (byte)(InputManager.cancelSkillId + 1),
             skillId = (byte)(InputManager.skillId + 1), LockHeroId = (byte)(InputManager.portraitLockId + 1),
@@ -74,7 +75,8 @@ public sealed class LocalInputNew : Component
         if (InputManager.skillId != InputManager.None)
         {
             var aim = InputManager.skillPos * new Vector2(mirrorFactor, 1);
-            (input.AbilityDirection, input.AbilityDistance) = (Encode(aim), (Fp)(double)aim.Length());
+            input.AbilityDirection = Encode(aim);
+            input.AbilityDistance = (Fp)(double)aim.Length();
         }
         if (hangUpPrompt != null && (input.skillId != 0 || input.Direction != 0)) hangUpPrompt.Visible = false;
         InputManager.ResetInput();

@@ -25,8 +25,7 @@ public sealed class SkillButtonEffects(Node node)
     public void SetButtonScale(float scale) => button.Scale = scale;
 
     /// <summary>Makes the button translucent while a hero is behind it.</summary>
-    public void FadeOverHero(bool isOverHero, float time) =>
-        button.Alpha = Math.Clamp(button.Alpha + (isOverHero ? -time : time) * 4, .4f, 1);
+    public void FadeOverHero(bool isOverHero, float time) => InputManager.FadeOverHero(button, isOverHero, time);
 
     /// <summary>Shows whether the hero can't use the skill at the moment.</summary>
     public void SetNonRelease(bool isLocked) => nonRelease.Visible = isLocked;

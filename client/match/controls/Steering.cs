@@ -21,6 +21,7 @@ public sealed partial class InputManager
         }
         ReadKeys();
         if (Cloud.Connectivity.IsMatchStalled) DropPendingInput();
+        // Each tick clears pressedSkillId, but the button is still held.
         if (pressedSkillId == None) pressedSkillId = curPressedSkillId;
         inputUV = GetWalkDirection();
         if (CustomLayout.isCustomLayout) return;
@@ -75,6 +76,7 @@ public sealed partial class InputManager
         if (inputMove.isFingerDown)
             return inputMove.direction.LengthSquared() > MinWalkInputSquared ? inputMove.direction : Vector2.Zero;
         Vector2 keys = new(GetAxis(Key.Right, Key.Left), GetAxis(Key.Up, Key.Down));
+        // Only the direction counts, but the length must be below 1.
         return keys == Vector2.Zero ? keys : Vector2.Normalize(keys) * .9f;
     }
 
@@ -131,7 +133,7 @@ public sealed partial class InputManager
         }
         var stickDirection = skillButtons[curPressedSkillId].direction;
         float range = RangeOf(frame, curPressedSkillId);
-        if (range == 0)
+        if (range == 0)                                 // only the direction of the aim counts
         {
             curSkillMakerPos = stickDirection;
             return;
@@ -213,12 +215,14 @@ public sealed partial class InputManager
     /// <summary>Returns the whole cooldown of a skill, as it is directly after use.</summary>
     static Fp GetFullCooldown(in Ability ability, in CharacterData unit)
     {
-        var cooldown = ability.TimeControl;
+        var cooldown = ability.TimeControl;             // a copy, so the skill itself stays as it is
         cooldown.Reset(false, ability.ReductionFactor, ability.Type, unit);
         return cooldown.Time;
     }
 
-    /// <summary>Returns whether the button has just become ready.</summary>
+    /// <summary>
+    /// Shows a cooldown on its button, and enables the button at the end. Returns whether this has just happened.
+    /// </summary>
     static bool UpdateButton(UniversalButton button, Fp remainingCooldown, bool mayBeActive)
     {
         int seconds = remainingCooldown > 0 ? remainingCooldown.CeilToInt : 0;

@@ -64,8 +64,7 @@ public class UniversalButton : Component
         initialFingerPosition = fingerPosition = touchPosition;
         ShowAimer(isAimable);
         if (pointer != null && aimer != null)
-            pointer.Position =
-                (aimer.Size - pointer.Size) / 2 + pointer.Size * pointer.Pivot - aimer.Size * pointer.Anchor;
+            PlaceInAimer(pointer, aimer.Size / 2);
         UpdateSkillCancellerState();
         state = ButtonState.Pressed;
         UpdateColor();
@@ -90,7 +89,6 @@ public class UniversalButton : Component
         if (canActivateSkill && onActivateSkill != null) onActivateSkill(btnIndex);
         else onCancelSkill?.Invoke(btnIndex);
         onPointerUp?.Invoke(btnIndex);
-        UpdateColor();
     }
 
     /// <summary>Releases the button as if the finger were on the cancel area.</summary>
@@ -128,11 +126,14 @@ public class UniversalButton : Component
     protected void Aim(Vector2 offset, float maxDistance, float radius)
     {
         if (offset.Length() > maxDistance) offset *= maxDistance / offset.Length();
-        if (pointer != null)
-            pointer.Position = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor
-                + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
+        if (pointer != null) PlaceInAimer(pointer, aimer!.Size / 2 + offset / AimerScale);
         direction = new Vector2(offset.X, -offset.Y) / radius;
     }
+
+    /// <summary>Places a node of the aimer with its middle at a point.</summary>
+    /// <param name="middle">the point, relative to the upper left corner of the aimer</param>
+    protected void PlaceInAimer(Node node, Vector2 middle) =>
+        node.Position = middle - aimer!.Size * node.Anchor + (node.Pivot - new Vector2(.5f)) * node.Size;
 
     void ShowAimer(bool isVisible)
     {
@@ -160,6 +161,7 @@ public class UniversalButton : Component
         UpdateColor();
     }
 
+    /// <summary>Shows the state by the button's scale. The misleading name was given.</summary>
     void UpdateColor() => Node.Scale = state == ButtonState.Pressed ? scalePressedMultiplier : 1;
 
     public void SetText(string text)
@@ -168,6 +170,7 @@ public class UniversalButton : Component
             label.Text = text;
     }
 
+    /// <summary>Updates the cancel area, and whether releasing the button casts the skill.</summary>
     void UpdateSkillCancellerState()
     {
         if (skillCanceller == null) return;

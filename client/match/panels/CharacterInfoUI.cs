@@ -54,7 +54,8 @@ public sealed class CharacterInfoUI()
     {
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
         ref readonly var currentStats = ref frame.Get<CharacterData>(entity).BaseStats;
-        // Whole numbers, as on the page that compares all heroes.
+        // Whole numbers, as on the page that compares all heroes, in the order of stats. Damage is stored as a negative
+        // number.
         bool hasChanged = UpdateValue(0, (int)currentStats.Health.MaxValue);
         hasChanged |= UpdateValue(1,
             -(int)(currentStats.BaseDamage.ModifiedValue + currentStats.PhysicalDamage.ModifiedViewValue));

@@ -37,8 +37,7 @@ static class HeroGainAnimation
     }
 
     static void Fly(Scene scene, string look, Vector2 size, Vector2 start, Func<Vector2> getTarget,
-        Func<float, float> getGrowth,
-        Action? onArrival)
+        Func<float, float> getGrowth, Action? onArrival)
     {
         var canvas = scene.Root.Find("Canvas");
         var picture = canvas.Add(new Widget { Look = look, Size = size, Anchor = Vector2.Zero, Alpha = 0 });

@@ -46,8 +46,8 @@ public abstract unsafe class HeroRow
     /// <param name="localTeamID">the viewer's team</param>
     protected void Show(Frame frame, int localTeamID, in CharacterProxy hero)
     {
-        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);  // spectators can follow another hero
-        if (entityRef != hero.Entity || isLocalHero != isFollowed) Init(frame, localTeamID, hero, isFollowed);
+        bool isNowLocalHero = GameManager.IsLocalPlayer(hero.Entity, true);  // spectators can follow another hero
+        if (entityRef != hero.Entity || isLocalHero != isNowLocalHero) Init(frame, localTeamID, hero, isNowLocalHero);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);
         deathMask.Visible = unit.IsDead;
@@ -56,10 +56,10 @@ public abstract unsafe class HeroRow
         level.Show(unit.Level + 1);
     }
 
-    void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isFollowed)
+    void Init(Frame frame, int localTeamID, in CharacterProxy hero, bool isNowLocalHero)
     {
         entityRef = hero.Entity;
-        isLocalHero = isFollowed;
+        isLocalHero = isNowLocalHero;
         bool isTeamMate = hero.CharacterData->TeamID == localTeamID;
         (Widgets.Find("blueImg").Visible, Widgets.Find("redImage").Visible) = (isTeamMate, !isTeamMate);
         (Widgets.Find("ownerBg").Visible, Widgets.Find("estoppelToggle").Visible) = (isLocalHero, !isLocalHero);

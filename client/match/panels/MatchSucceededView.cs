@@ -48,6 +48,7 @@ public sealed class MatchSucceededView()
         {
             var seat = check!.Seats[i];
             var face = row.Find<Widget>("avatrImg");
+            // The avatar of a bot is the name of a picture, that of a player is a URL.
             if (isLadder) face.Look = AnonymousAvatar;
             else if (seat.UserId == "" && seat.IsReady) face.Look = seat.Avatar;
             else face.ShowAvatar(seat.Avatar ?? "");

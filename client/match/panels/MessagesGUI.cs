@@ -93,6 +93,7 @@ public sealed unsafe class MessagesGUI : Component
         if (KillMessage.Visible) ApplyTeamColours();
         else if (messages.TryDequeue(out shownMessage))
         {
+            // Show displays the text of the last line that PlayAnnouncement has announced.
             lastAnnouncement = "";
             PlayAnnouncement(shownMessage);
             Show(shownMessage);

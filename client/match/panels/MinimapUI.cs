@@ -68,8 +68,9 @@ public sealed class MinimapUI : Component
         if (Cells?.Mask is { } mask) ShowCells(fog, mask);
         var ownColour = UISettings.Default.HeroFriendTeamHealthColor;
         var opponentColour = UISettings.Default.HeroEnemyTeamHealthColor;
-        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored
-            ? (ownColour, opponentColour) : (opponentColour, ownColour);
+        bool isOwnPalaceLeft = fog.teamID == 0 || IsMirrored;
+        leftPalace.Tint = isOwnPalaceLeft ? ownColour : opponentColour;
+        rightPalace.Tint = isOwnPalaceLeft ? opponentColour : ownColour;
         UpdateDot(frame, fog);
         UpdateActiveState(frame);
     }

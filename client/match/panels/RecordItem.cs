@@ -25,6 +25,7 @@ public sealed unsafe class RecordItem : HeroRow
     /// <summary>Returns a field of <see cref="Score"/> as a whole number.</summary>
     static int Read(byte* count, ShapeKind kind) => kind switch
     {
+        // All 64-bit fields of Score are fixed-point numbers.
         ShapeKind.Long => ((Fp*)count)->FloorToInt,
         ShapeKind.Bool => *(bool*)count ? 1 : 0,
         _ => *(int*)count

@@ -29,7 +29,7 @@ public sealed class StartCountdown(World world) : Component
         if (heroPreview != null && !GameManager.GetLocalPlayer().IsNone) RemoveHeroPreview();
         panel.Visible = global.Status == GamePlayStatus.Prepare && !CharacterSelectionManager.HasHeroSelection(frame);
         if (global.Status >= GamePlayStatus.Game) return;
-        MoveCameraToStart(frame);
+        ShowStart(frame);
         heroPreview?.ClipPlayer!.Update(time);
         int secondsLeft = LobbySystem.PrepareTime - (int)global.GameTime;
         if (!panel.Visible || secondsLeft == shownSeconds || secondsLeft <= 0) return;
@@ -66,7 +66,11 @@ public sealed class StartCountdown(World world) : Component
         heroPreview = null;
     }
 
-    void MoveCameraToStart(Frame frame)
+    /// <summary>
+    /// Shows where the hero will start: moves the camera, mirrors the map for the second team, and adds a picture of
+    /// the hero.
+    /// </summary>
+    void ShowStart(Frame frame)
     {
         if (MatchSimulation.Session!.LocalSlots is not [var slot, ..]) return;
         if (frame.GetPlayerData(slot) is not { TeamID: var team } player) return;

@@ -110,6 +110,7 @@ public sealed unsafe class StatisticsView()
         var tabs = new Tabs(buttons, pageIndex);
         tabs.Changed += value =>
         {
+            // Each panel has its own copy of the tabs, which always marks the panel's own page.
             tabs.Select(pageIndex, silent: true);
             OnChangeToggle(value);
         };
@@ -163,11 +164,12 @@ public sealed unsafe class StatisticsView()
             recordItems[i].SetInfo(frame, localTeamID, hero);
             attributeItems[i].SetInfo(frame, localTeamID, hero);
         }
-        ShowCoins(GetTotalCoin(localTeamID), GetTotalCoin(localTeamID == 0 ? 1 : 0));
+        int opposingTeam = 1 - localTeamID;
+        ShowCoins(GetTotalCoin(localTeamID), GetTotalCoin(opposingTeam));
         if (pool.Visible) ShowPot(frame);
         ref var scores = ref frame.Global.TeamScores;
-        totalKillBlue.Show(scores[localTeamID == 0 ? 0 : 1].HeroKills);
-        totalKillRed.Show(scores[localTeamID == 0 ? 1 : 0].HeroKills);
+        totalKillBlue.Show(scores[localTeamID].HeroKills);
+        totalKillRed.Show(scores[opposingTeam].HeroKills);
     }
 
     void ShowCoins(int blue, int red)
@@ -218,10 +220,11 @@ public sealed unsafe class StatisticsView()
             if (hero.CharacterData == null) continue;
             bool isTeamMate = hero.CharacterData->TeamID == team;
             int portraitIndex = isTeamMate ? nextOwnPortrait : nextOpponentPortrait;
+            int end = isTeamMate ? TeamSize : TeamSize * 2;
+            if (portraitIndex >= end) continue;                     // there are only three portraits for each team
+            miniHeroItems[portraitIndex].SetInfo(frame, hero, team);
             if (isTeamMate) nextOwnPortrait++;
             else nextOpponentPortrait++;
-            if (nextOwnPortrait <= TeamSize && nextOpponentPortrait <= TeamSize * 2)
-                miniHeroItems[portraitIndex].SetInfo(frame, hero, team);
         }
     }
 }

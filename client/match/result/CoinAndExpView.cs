@@ -36,6 +36,7 @@ public sealed class CoinAndExpView
         bool getsOnlyKeys = rewards is { Coin: 0, Xp: null };
         bool wasIdle = end.Scores is { LocalHero: { } localHero } scores
             && RewardCalculator.ForfeitsReward(scores.Seconds, localHero.Did.HangUpTime);
+        // Only matches that were too short give nothing at all.
         bool wasShort = rewards is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
         ShowAmount("coin", "coinTxt", getsOnlyKeys || wasShort ? null : rewards.Coin);
         ShowNote("away", rewards.HasLeft || getsOnlyKeys && wasIdle);

@@ -7,6 +7,10 @@ namespace Velmora.Client.Match;
 /// <summary>The results of the match that has just ended, and what the player can do next.</summary>
 public sealed partial class FinishView
 {
+    /// <summary>
+    /// A victory counts as a good moment to ask for a review if the player has played more matches than this, and had
+    /// the best rating, above <see cref="HighScore"/>.
+    /// </summary>
     const int MatchesBeforeReview = 5, HighScore = 12;
 
     [Id] readonly Node cashview = null!;                        // the page with the stakes of a ladder match
@@ -18,7 +22,8 @@ public sealed partial class FinishView
     /// <summary>Opens the results. If the match hasn't ended, the current scores are shown.</summary>
     public override void Open()
     {
-        if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame)
+        bool isFilled = end != null || rows[0].Line != null;
+        if (isFilled || MatchSimulation.Verified is not { } frame)
         {
             base.Open();
             return;
@@ -29,7 +34,8 @@ public sealed partial class FinishView
 
     public void Show(MatchEnd end)
     {
-        var scores = SetEnd(end);
+        SetEnd(end);
+        var scores = end.Scores;
         var mode = MatchMode.Of(scores.Mode);
         cashview.Visible = false;
         ArrangeButtons(mode.HasTeamRoom && !end.IsWatching ? [backLobbyBtn, backRoomBtn] : [backLobbyBtn]);
@@ -43,7 +49,7 @@ public sealed partial class FinishView
             ReviewPrompt.Store.CountPositiveEvent();
     }
 
-    MatchScores SetEnd(MatchEnd end)
+    void SetEnd(MatchEnd end)
     {
         if (this.end == null)
         {
@@ -51,7 +57,6 @@ public sealed partial class FinishView
             backRoomBtn.Clicked += () => Leave(true);
         }
         this.end = end;
-        return end.Scores;
     }
 
     /// <summary>
@@ -81,8 +86,7 @@ public sealed partial class FinishView
         string startTime = MatchSimulation.Mode == RunMode.Replay ? ""
             : end.StartTime.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
         return new(scores.IsWin, Numbers.Format(scores.Kills[ownTeam]), Numbers.Format(scores.Kills[1 - ownTeam]),
-            startTime,
-            DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
+            startTime, DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
 
         ResultLine LineOf(HeroResult hero)
         {
@@ -102,7 +106,8 @@ public sealed partial class FinishView
 
     public void ShowStakes(MatchEnd end, Action onContinue)
     {
-        var scores = SetEnd(end);
+        SetEnd(end);
+        var scores = end.Scores;
         ShowHead(CreateSheet(end));
         continueBtn.Clicked += onContinue;
         ArrangeButtons(continueBtn);

@@ -36,12 +36,15 @@ public sealed partial class FinishView
         string duration = DateTimeUtil.FormatTimeForSeconds(match.gameDuration);
         string time = DateTimeUtil.ToLocalTime(resultRow.UpdatedAt).ToString("yyyy/MM/dd HH:mm",
             CultureInfo.InvariantCulture);
-        var sheet = new ResultSheet(entry.isWin, Kills(0), Kills(1), $"{mode}  {duration}", time, linesA, linesB);
-        if (isTeamB) sheet = sheet with { KillsLeft = Kills(1), KillsRight = Kills(0), Left = linesB, Right = linesA };
+        int leftTeam = isTeamB ? 1 : 0;
+        var sheet = new ResultSheet(entry.isWin, Kills(leftTeam), Kills(1 - leftTeam), $"{mode}  {duration}", time,
+            Left: isTeamB ? linesB : linesA, Right: isTeamB ? linesA : linesB);
         if (!isRecord) ShowOnlyBackButton();
+        isRecord = true;
         isOtherPlayersHistory = userId != UserManager.Instance.ObjectId;
-        // Old rows only have the data for the first page.
-        dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];
+        // Old rows have no player IDs, and only the data for the first page.
+        bool isOldRow = teamA is [.., { userId: "" }];
+        dataviewBtn.Visible = overviewBtn.Visible = !isOldRow;
         ShowPage(isData: false);
         ShowAction(FinishAction.None);
         Show(sheet);
@@ -62,7 +65,6 @@ public sealed partial class FinishView
     /// <summary>Hides all buttons except the one that returns to the list of matches.</summary>
     void ShowOnlyBackButton()
     {
-        isRecord = true;
         backRoomBtn.Visible = continueBtn.Visible = accusationBtnBtn.Visible = false;
         backLobbyBtn.Position.X = 0;
         backLobbyBtn.Text = MenuManager.Localization("返回");

@@ -48,6 +48,7 @@ public sealed partial class FinishView()
     {
         ShowHead(sheet);
         ShowPage(isData: false);
+        // Each page has three rows for the left team, then three for the right team.
         for (int i = 0; i < rows.Length; i++)
         {
             var team = i / TeamSize % 2 == 0 ? sheet.Left : sheet.Right;

@@ -56,7 +56,8 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     async Task<MatchOutcome?> CorrectRewards(Task<ActionResult<MatchOutcome>?> request)
     {
         var result = await request;
-        if (result is not var (serverRewards, _)) return null;
+        if (result == null) return null;
+        var serverRewards = result.Result;
         bool wasPredictionRight = serverRewards == Rewards;
         Rewards = serverRewards;
         CountsForNobody = serverRewards == new MatchOutcome();

@@ -109,7 +109,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     void ShowHits()
     {
         if (time < nextHitTime) return;
-        nextHitTime = time + FirstPause + (LastPause - FirstPause) * time / BurstDelay;
+        nextHitTime = time + float.Lerp(FirstPause, LastPause, time / BurstDelay);
         var position = new Vector2((Random.Shared.NextSingle() * 2 - 1) * hitArea.X,
             Random.Shared.NextSingle() * hitArea.Y);
         ShowEffectInAir(hitEffects[Random.Shared.Next(hitEffects.Length)], position, 1.5f + Random.Shared.NextSingle());
@@ -126,8 +126,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     void Collapse()
     {
         hasCollapsed = true;
-        FogOfWarClient.HideUnits(static unit =>
-            unit.EndPosition != null);            // the title shows the winners larger
+        FogOfWarClient.HideUnits(static unit => unit.EndPosition != null);      // the title shows the winners larger
         shakeTimeLeft = ShakeTime;
         Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(DustRadius);
         foreach (float side in (float[])[-1, 1])

@@ -12,7 +12,8 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
     : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
     /// <summary>
-    /// Durations and delays of the animation in seconds, and the height from which a badge falls in canvas units.
+    /// Durations and delays of the animation in seconds, and the height from which a badge falls in canvas units. The
+    /// badge's own animation has 30 frames per second.
     /// </summary>
     const float EntranceTime = .6f, SettleTime = 33 / 30f, StarChangeDelay = 1.36f, FallTime = .1f, FallHeight = 1200,
         BreakTime = 22 / 30f, NewStarsDelay = 2.2f;

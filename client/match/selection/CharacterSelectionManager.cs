@@ -71,7 +71,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         session = MatchSimulation.Session!;
         garden = App.Screens.BuildPart("picker", "garden");
         int canvasIndex = Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count();
-        Scene.Root.Insert(canvasIndex + 1, garden);
+        Scene.Root.Insert(canvasIndex + 1, garden);     // directly in front of the interface, but behind the panels
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendProfile();
         if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
@@ -108,8 +108,10 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         if (!hasBegun)
         {
-            bool isCatchingUp = IsCatchingUp(frame);
-            if (isCatchingUp) return;
+            int ticksPassed = frame.Tick - lastTick;
+            lastTick = frame.Tick;
+            // After a reconnection, it is unknown whether the selection is over until the match has caught up.
+            if (ticksPassed > MaxTicksWithoutCatchUp) return;
             Begin(frame);
         }
         GetHeroSelectionIndexs(frame);
@@ -118,17 +120,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         if (endsSoon && !global.isBanPick && !frame.Config.IsClone) HelpSelectionHero();
         UpdateTime(frame, time);
         ShowSendingState();
-    }
-
-    /// <summary>
-    /// Returns whether the match is catching up after a reconnection. Until the match has caught up, it is unknown
-    /// whether the selection is over.
-    /// </summary>
-    bool IsCatchingUp(Frame frame)
-    {
-        int previousTick = lastTick;
-        lastTick = frame.Tick;
-        return lastTick - previousTick > MaxTicksWithoutCatchUp;
     }
 
     /// <summary>Leaves a match that hasn't begun in time because a player wasn't ready.</summary>
@@ -160,6 +151,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         bool mustWait = isLock || isBanPickMatch && !isBanPick;
         string hintKey = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
         ShowHint(isAdjusting ? AdjustmentHint : hintKey);
+        // The last countdown is rounded up, so that it ends with 1.
         int secondsLeft = isAdjusting ? Math.Min(AdjustmentTime, (int)(AdjustmentTime + 1 - global.GameTime))
             : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
         if (secondsLeft != shownSeconds)

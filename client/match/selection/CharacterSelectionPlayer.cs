@@ -44,12 +44,11 @@ sealed class CharacterSelectionPlayer
     /// <summary>Whether the player is disconnected or hasn't joined yet.</summary>
     public bool IsAway { set => seat.Alpha = value ? .5f : 1; }
 
-    /// <param name="ladderNumber">the player's number in a ladder match, where names are hidden; 0 in other
-    /// matches</param>
+    /// <param name="ladderNumber">the player's number in a ladder match, which hides names; 0 for none</param>
     /// <param name="hasTurns">whether players choose in turns</param>
     public void SetPlayerInfo(RuntimePlayer record, bool isLocalPlayer, int ladderNumber, bool hasTurns)
     {
-        if (ReferenceEquals(record, player)) return;
+        if (ReferenceEquals(record, player)) return;    // each change creates a new record
         if (player?.UserId != record.UserId || player?.Nickname != record.Nickname)
         {
             string nickname = record.Nickname ?? "";

@@ -30,7 +30,7 @@ public sealed partial class CharacterSelectionManager
     bool isSelectionHero;
     bool isLock;                                            // whether the player can no longer choose another hero
     bool isClone;                                           // whether several players may choose the same hero
-    bool showsFreeHeroHint;                                   // whether to say that all heroes are free in custom rooms
+    bool showsFreeHeroHint;                                 // whether to say that all heroes are free in custom rooms
 
     /// <summary>Index of the hero that is shown as chosen, or -1.</summary>
     public int CurrentHeroIndex { get; private set; } = -1;
@@ -67,7 +67,7 @@ public sealed partial class CharacterSelectionManager
     void Filter(int roleIndex)
     {
         role = roleIndex;
-        filteredHeroes = [.. heroes.Where(hero => (hero.Info.Role & roles[roleIndex].Role) == roles[roleIndex].Role)];
+        filteredHeroes = [.. heroes.Where(hero => hero.Info.Role.HasFlag(roles[roleIndex].Role))];
         HeroesContainer.Count = filteredHeroes.Count;
         HeroesContainer.Offset = 0;
         toggles.Refresh();
@@ -79,13 +79,18 @@ public sealed partial class CharacterSelectionManager
     void OnClicked(HeroSelectButton hero)
     {
         int index = hero.Info.Index;
+        bool canChoose = hero.isUnLock && CanTake(index);
         if (!isLock) sheet.Show(hero.Info);
         if (!hero.isUnLock) OfferHero(hero);
-        else if (!isLock && !CanTake(index)) ShowHeroIsTaken(index);
+        else if (!isLock && !canChoose) ShowHeroIsTaken(index);
         if (isLock || records.Find(Slot) is { Lock: true }) return;
-        if (hero.isUnLock && CanTake(index)) OnHeroSelection(index, isLock: false, playSound: true);
+        if (canChoose)
+        {
+            OnHeroSelection(index, isLock: false, playSound: true);
+            return;
+        }
         // The button locks the chosen hero. It is hidden while the player looks at another hero.
-        else LockInButton.Visible = index == CurrentHeroIndex;
+        LockInButton.Visible = index == CurrentHeroIndex;
     }
 
     void OfferHero(HeroSelectButton hero) => PurchaseDialog.Open(Scene, Offer.OfHero(hero.Info), () =>
@@ -214,11 +219,14 @@ public sealed partial class CharacterSelectionManager
     void ShowMessages(Frame frame)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerCommand(slot) is InputMessageCommand { IsEnabled: true, Content: { Length: > 0 } text }
-                && frame.GetPlayerData(slot) is { } sender && sender.TeamID == LocalTeam
-                && !UserManager.Instance.HasBlocked(sender.UserId ?? ""))
-                foreach (var seat in playersTeamA)
-                    if (seat.Nickname == sender.Nickname)
-                        seat.ShowChatMessagesPopup(RichText.Escape(SensitiveWordsManager.Mask(text)));
+        {
+            if (frame.GetPlayerCommand(slot) is not InputMessageCommand { IsEnabled: true } message) continue;
+            if (string.IsNullOrEmpty(message.Content)) continue;
+            if (frame.GetPlayerData(slot) is not { } sender || sender.TeamID != LocalTeam) continue;
+            if (UserManager.Instance.HasBlocked(sender.UserId ?? "")) continue;
+            string maskedText = RichText.Escape(SensitiveWordsManager.Mask(message.Content));
+            foreach (var seat in playersTeamA)
+                if (seat.Nickname == sender.Nickname) seat.ShowChatMessagesPopup(maskedText);
+        }
     }
 }

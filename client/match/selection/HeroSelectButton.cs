@@ -22,7 +22,8 @@ sealed class HeroSelectButton
 
     readonly Func<RuntimePlayer?> getOwnRecord;
     readonly bool limitedExemption;                         // whether the hero is free for all players in this match
-    bool isOwned, isNew;
+    bool isOwned;
+    bool isNew;                                             // bought in this selection, so the match's list lacks it
 
     /// <summary>Whether the player may use the hero in this match.</summary>
     public bool isUnLock

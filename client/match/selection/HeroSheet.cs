@@ -51,8 +51,8 @@ sealed class HeroSheet
     void ShowSkillText(int skill)
     {
         var info = hero!.Skills[skill];
-        string name = SkillTexts.FormatName(info, skill < PassiveSkill ? ShownLevel : 0);
-        skillText.Text = $"<color=#FFD79A>{name}</color>\n{SkillTexts.Describe(info, startingStats, ShownLevel)}";
+        string title = SkillTexts.FormatName(info, skill < PassiveSkill ? ShownLevel : 0);
+        skillText.Text = $"<color=#FFD79A>{title}</color>\n{SkillTexts.Describe(info, startingStats, ShownLevel)}";
     }
 
     Fp ValueOf(int stat) => stat switch

@@ -95,9 +95,11 @@ public sealed partial class CharacterSelectionManager
             ownSeatCount++;
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();
-        if (session.IsSendingRecord || frame.GetPlayerData(Slot) is not { } ownRecord || IsDecided(frame, ownRecord))
-            return;
-        if (isLock || CurrentHeroIndex != ownRecord.HeroIndex) RevertHero(ownRecord.HeroIndex);
+        if (session.IsSendingRecord || frame.GetPlayerData(Slot) is not { } ownRecord) return;
+        if (IsDecided(frame, ownRecord)) return;
+        // The match has received the player's choice, but hasn't accepted it: a team mate has got the hero.
+        bool isRejected = isLock || CurrentHeroIndex != ownRecord.HeroIndex;
+        if (isRejected) RevertHero(ownRecord.HeroIndex);
     }
 
     /// <summary>Returns whether the player can no longer choose another hero.</summary>

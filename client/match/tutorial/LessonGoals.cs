@@ -53,13 +53,24 @@ public sealed partial class NoviceGuidanceGameView
     float moveDis;
 
     /// <summary>
-    /// Where the player began to look around, the camera's last position, and the length of its path.
+    /// Where the player began to look around, the camera's last position, and the length of its path in all swipes.
     /// </summary>
     Vector2 beginMoveCameraPos, moveCameraPos;
     float moveCameraDis;
-    bool isWalking, isLookingAround, isScoreShown, isOpponentNear, isTowerNear, isUnderTower, isInDanger, isInMiddle,
-        hasTip,
-        maySkip;
+
+    /// <summary>
+    /// Whether, in the last rendered frame, the hero walked, the player looked around, and the scoreboard was open.
+    /// </summary>
+    bool isWalking, isLookingAround, isScoreShown;
+
+    /// <summary>Whether the hero is near an opponent of the current lesson, near a tower, and in its range.</summary>
+    bool isOpponentNear, isTowerNear, isUnderTower;
+
+    /// <summary>Whether the hero is in danger, and whether it has reached the place where the minions meet.</summary>
+    bool isInDanger, isInMiddle;
+
+    /// <summary>Whether the line at the top has a text, and whether the player may skip the rest.</summary>
+    bool hasTip, maySkip;
 
     protected override void OnUpdate(float time)
     {

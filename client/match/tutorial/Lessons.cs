@@ -18,7 +18,7 @@ public sealed partial class NoviceGuidanceGameView
     double stepTime;
     string tip = "";
 
-    /// <summary>The current lesson.</summary>
+    /// <summary>The current lesson. Setting it also restarts the lesson's time.</summary>
     int step
     {
         get;
@@ -72,14 +72,10 @@ public sealed partial class NoviceGuidanceGameView
         bool waitsForOpponent = step is Attack or Cast && !CanTry;
         if (!waitsForOpponent) ShowPaws(step);
         else ShowPaws(isOpponentNear ? Attack : NoLesson);
-        if (step is Farm or DestroyTower or DestroyPalace)
+        string? goal = step switch { Farm => EarnTip, DestroyTower => TowerTip, DestroyPalace => PalaceTip, _ => null };
+        if (goal != null)
         {
-            ShowTip(step switch
-            {
-                Farm => EarnTip,
-                DestroyTower => TowerTip,
-                _ => PalaceTip,
-            });
+            ShowTip(goal);
             OnTutorialNext();
             return;
         }

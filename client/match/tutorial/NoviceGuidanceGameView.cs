@@ -90,8 +90,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         {
             var hints = Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj);
             return hints.Where(static hint => hint.IsShown)
-                .Select(static hint => hint.Bounds.Shrink(-PawMovement, -PawMovement, -PawMovement, -PawMovement))
-                    .Append(FindHero());
+                .Select(static hint => hint.Bounds.Enlarge(PawMovement)).Append(GetHeroArea());
         };
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
@@ -111,7 +110,7 @@ public sealed partial class NoviceGuidanceGameView : Component
     }
 
     /// <summary>Returns the area of the screen with the hero and the units around it.</summary>
-    Box FindHero()
+    Box GetHeroArea()
     {
         const float halfWidth = 2.4f, heightBelowFeet = .5f;
         if (GameManager.GetEntityTransform(localEntity) is not { } hero) return default;

@@ -21,6 +21,7 @@ public sealed unsafe partial class AnimationSystem
     {
         var clip = Clip;
         if (!IsContains(name)) return;
+        // The walk clip always follows the unit's speed.
         if (clip.ClipName == "walk") clip.Rate = moveAnimSpeed.ToFloat();
         if (IsRefused(name, time)) return;
 
@@ -31,6 +32,7 @@ public sealed unsafe partial class AnimationSystem
         {
             "idle" => rateScale,
             "walk" => moveAnimSpeed.ToFloat(),
+            // The clip becomes faster by half of the bonus.
             _ => (speed == 0 ? rateScale : speed.ToFloat()) * (1 + Fp.FromRaw(reductionFactor.Raw / 2).ToFloat()),
         };
         if (time != 0) animationTime = time;
@@ -46,9 +48,10 @@ public sealed unsafe partial class AnimationSystem
         // These clips interrupt all others. A tower, for example, usually falls while its attack clip is playing.
         bool interrupts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !interrupts) return true;
-        bool mustWait = isPlayPreAnim
-            ? name is "idle" or "walk" && animationTime > 0 : !interrupts && animationTime > frameTime;
-        if (mustWait) return true;
+        // A wind-up only prevents the unit from standing and walking. Any other clip must end first.
+        bool isResting = name is "idle" or "walk";
+        if (isPlayPreAnim && isResting && animationTime > 0) return true;
+        if (!isPlayPreAnim && !interrupts && animationTime > frameTime) return true;
         if (clip.ClipName == "attack" && name == "idle" && !IsOnLastFrame && !clip.IsEnded) return true;
         return name is "attack" or "skill_1" or "skill_2" or "skill_3" or "Skill_1" or "Skill_2" or "Skill_3"
             && time <= MinAttackTime;

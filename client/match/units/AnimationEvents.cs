@@ -9,7 +9,7 @@ public sealed unsafe partial class AnimationSystem
 {
     /// <summary>
     /// Minimum and maximum angle, in degrees, between the direction that a hero faces and the aim, for which attacks
-    /// have separate clips.
+    /// have separate clips: just above 45 and just below 135.
     /// </summary>
     static readonly Fp minSteepAngle = Fp.FromRaw(2949121), maxSteepAngle = Fp.FromRaw(8847359);
 
@@ -105,9 +105,9 @@ public sealed unsafe partial class AnimationSystem
         {
             case AbilityType.None: animationTime = e.AnimationTime; break;
             case AbilityType.Move when IsContains("move"):
-                animationTime = 0;
+                animationTime = 0;                      // lets the clip interrupt any other
                 PlayAnim("move", 0, false);
-                animationTime = e.AnimationTime;
+                animationTime = e.AnimationTime;        // also if the clip was already playing
                 break;
             case AbilityType.Move or AbilityType.Killing or AbilityType.Assist: break;
             case AbilityType.Skill_1: PlaySkill1(frame, e); break;
@@ -302,10 +302,13 @@ public sealed unsafe partial class AnimationSystem
         bool isWatching = MatchSimulation.IsWatching;
         CountdownUI.Instance?.Show(isHeroDead && !isWatching);
         if (InputManager.Instance is not { } controls) return;
-        if (isWatching ? isScreenView : isHeroDead) controls.StartScreenView(!isWatching);
+        // Spectators look around when they want to, players while their hero is dead.
+        bool canDragMap = isWatching ? isScreenView : isHeroDead;
+        if (canDragMap) controls.StartScreenView(!isWatching);
         else controls.EndScreenView();
     }
 
+    /// <summary>Returns for how many seconds the losing team's palace explodes.</summary>
     static Fp GetExplosionTime(int winner) => winner == 0 ? (Fp)1.25 : (Fp)1.75;
 
     void OnGameEnded(int winner)

@@ -67,6 +67,9 @@ public sealed unsafe partial class AnimationSystem : Component
 
     protected override void OnDestroy() => App.Tweens.Kill(this);
 
+    /// <summary>
+    /// If this is the local hero, points the camera and the controls at it, and mirrors the map for the second team.
+    /// </summary>
     void BindToLocalHero()
     {
         if (!IsLocal) return;
@@ -83,6 +86,7 @@ public sealed unsafe partial class AnimationSystem : Component
             View.World.Target = View.Get<CharacterData>().IsDead ? EntityRef.None : View.Get<Abilities>().ShotTarget;
         ReadDeath();
         OnAirborne();
+        // Counts one rendered frame below 0. Only then, the clip counts as ended.
         if (animationTime > -frameTime) animationTime -= frameTime;
         else
         {
@@ -96,8 +100,10 @@ public sealed unsafe partial class AnimationSystem : Component
         // Towers and creatures don't walk.
         else if (Clip.ClipName == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);
         Clip.Update(time);
-        if (neverRespawns && isDead && Clip.IsEnded || hasLostEntity && (!isDead || EntityViews.Instance!.HasJumped))
-            FadeAway(time);
+        bool hasDied = neverRespawns && isDead && Clip.IsEnded;
+        // The entity has disappeared without a death, or the player has missed the death.
+        bool hasDisappeared = hasLostEntity && (!isDead || EntityViews.Instance!.HasJumped);
+        if (hasDied || hasDisappeared) FadeAway(time);
     }
 
     /// <summary>Fades out a minion or creature, which never respawns.</summary>
@@ -219,12 +225,13 @@ public sealed unsafe partial class AnimationSystem : Component
         View.Height = 0;
     }
 
-    /// <summary>Moves the unit up and down while it is airborne.</summary>
+    /// <summary>Moves the unit up and down while it is airborne. Called for each rendered frame.</summary>
     void OnAirborne()
     {
         if (!isAirborne) return;
         PlayAnim("airborne", 0, true);
         ShowHeroImage();
+        // At the top, the unit stays in the air for a while.
         if (airbornePower < 0 && airborneTime > 0)
         {
             airborneTime -= frameTime;

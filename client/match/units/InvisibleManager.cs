@@ -21,12 +21,19 @@ public sealed class InvisibleManager : Component
         if (!View.Has<CharacterData>() || ForOfWar.Instance is not { } fog) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         var clip = View.ClipPlayer!;
-        if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID)
+        bool isInvisible = unit.Invisible.IsInvisible;
+        if (isInvisible && unit.TeamID != fog.teamID)
+        {
             clip.Alpha = MatchSimulation.IsWatching ? InvisibleAlpha : 0;
-        else if (animation is not { isHide: false }) return;           // an ability shows something instead of the hero
-        else if (unit.Invisible.IsInvisible || unit.InTheGrass)
-            clip.Alpha = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true)
-                ? OwnBushAlpha : InvisibleAlpha;
-        else if (clip.Alpha < 1 && !animation.IsFading) clip.Alpha = 1;
+            return;
+        }
+        // An ability may show something else instead of the hero.
+        if (animation == null || animation.isHide) return;
+        if (isInvisible || unit.InTheGrass)
+        {
+            bool isOwnHeroInBush = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true);
+            clip.Alpha = isOwnHeroInBush ? OwnBushAlpha : InvisibleAlpha;
+        }
+        else if (!animation.IsFading) clip.Alpha = 1;
     }
 }

@@ -59,7 +59,7 @@ public sealed class MatchPreloader : Component
             });
             var setup = MatchSimulation.Session!.Setup;
             Task.Run(() => RulesWarmup.Run(setup));
-            _ = compileTask.Value;
+            _ = compileTask.Value;                      // starts it, once per program
         }
         else if (readTask.IsCompleted)
         {
@@ -125,6 +125,7 @@ public sealed class MatchPreloader : Component
             var image = Scene.Root.Find("UiSkill" + i).Find<Widget>("image");
             App.Prerenderer.PrepareLook(image, $"skill/{ownHero}_{i + 1}");
         }
+        // All portraits of a team have the same size, so one of them is enough.
         foreach (var hero in heroes)
         {
             var icon = Scene.Root.Find(hero.IsOpponent ? "miniHero3" : "miniHero0").Find<Widget>("heroIcon");
@@ -152,8 +153,9 @@ public sealed class MatchPreloader : Component
         drawings.AddRange(commonLooks);
         foreach (var prototype in assets.All<EntityPrototype>())
         {
-            string look = "fx/" + prototype.GetNote("Look");
-            if (look.Length == 3 || !puppetFiles.Exists(look)) continue;
+            string drawing = prototype.GetNote("Look");
+            string look = "fx/" + drawing;
+            if (drawing == "" || !puppetFiles.Exists(look)) continue;
             var sizes = EffectSizes.Predict(puppetFiles.Get(look), prototype);
             void Add(string name) => drawings.AddRange(sizes.Select(size => (name, size)));
 

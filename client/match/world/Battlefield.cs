@@ -104,9 +104,13 @@ public sealed class Battlefield
     /// <summary>Draws the ground and flat objects, below all units.</summary>
     public void DrawBelow(Painter painter)
     {
-        if (cacheVersion != painter.LookCache.Version) light = null;
-        cacheVersion = painter.LookCache.Version;
-        if (light == null) groundPictures.Clear();
+        if (cacheVersion != painter.LookCache.Version)
+        {
+            // The cache was emptied, and these pictures with it.
+            cacheVersion = painter.LookCache.Version;
+            light = null;
+            groundPictures.Clear();
+        }
         painter.Clear(lawn);
         foreach (var strip in map.Ground) DrawStrip(painter, strip);
         foreach (var piece in flatPieces) piece.DrawBody(painter);

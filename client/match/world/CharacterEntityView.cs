@@ -37,13 +37,17 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// </summary>
     const float NextHeroDelay = .12f;
 
+    /// <summary>Units only change their order if a larger share of a hero's face than this is covered.</summary>
+    const float MinCoveredShare = .15f;
+
     float GetArrivedShare()
     {
-        float secondsSinceStart = Frame!.Global.GameTime.ToFloat() - NextHeroDelay;
-        if (Type != UnitType.Hero || secondsSinceStart > 1 || !Has<PlayerData>()
+        // The first of the other heroes appears one delay after the local hero.
+        float secondsSinceFirst = Frame!.Global.GameTime.ToFloat() - NextHeroDelay;
+        if (Type != UnitType.Hero || secondsSinceFirst > 1 || !Has<PlayerData>()
             || GameManager.IsLocalPlayer(Entity, true))
             return 1;
-        float share = (secondsSinceStart - Get<PlayerData>().Index.ToFloat() * NextHeroDelay) / ArrivalTime;
+        float share = (secondsSinceFirst - Get<PlayerData>().Index.ToFloat() * NextHeroDelay) / ArrivalTime;
         return Math.Max(0, Ease.OutBack.Apply(Math.Clamp(share, 0, 1)));
     }
 
@@ -72,14 +76,11 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     Contour? contour;
 
-    internal override Contour? Contour
+    internal override Contour? UpdateContour()
     {
-        get
-        {
-            if (IsLocalHero && IsBodyShown) contour ??= new(this);
-            else contour = null;
-            return contour;
-        }
+        if (IsLocalHero && IsBodyShown) contour ??= new(this);
+        else contour = null;
+        return contour;
     }
 
     public override void DrawBody(Painter painter)
@@ -162,13 +163,14 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             // The effects on a unit are sorted .01 in front of it or behind it. A difference of .02 also passes them.
             if (isLocalHero)
             {
-                bool isCovered = otherSortingY <= ownSortingY
-                    && other.GetCoveredFaceShare(this) > Math.Max(.15f, GetCoveredFaceShare(other) / 2);
+                // The local hero stays behind if it would cover more than twice as much of the other hero's face.
+                float minShare = Math.Max(MinCoveredShare, GetCoveredFaceShare(other) / 2);
+                bool isCovered = otherSortingY <= ownSortingY && other.GetCoveredFaceShare(this) > minShare;
                 if (isCovered) adjustedSortingY = Math.Min(adjustedSortingY ?? ownSortingY, otherSortingY - .02f);
             }
             else
             {
-                bool coversFace = otherSortingY > ownSortingY && GetCoveredFaceShare(other) > .15f;
+                bool coversFace = otherSortingY > ownSortingY && GetCoveredFaceShare(other) > MinCoveredShare;
                 if (coversFace) adjustedSortingY = Math.Max(adjustedSortingY ?? ownSortingY, otherSortingY + .02f);
             }
         }
@@ -185,11 +187,13 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
-    /// <summary>Returns the silhouette to draw over the object that hides the unit, or null.</summary>
+    /// <summary>
+    /// Notes whether an object hides the unit. Returns the silhouette to draw over that object, or null.
+    /// </summary>
     /// <param name="coverSortingY">
     /// sorting position of the front object that hides the unit; the unit's own position if nothing hides it
     /// </param>
-    internal IDepthSorted? Hide(float coverSortingY)
+    internal IDepthSorted? UpdateSilhouette(float coverSortingY)
     {
         isBehindObstacle = coverSortingY < SortingY;
         if (!isBehindObstacle) return null;
@@ -205,7 +209,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         public void DrawBody(Painter painter)
         {
             unit.contour?.Draw(painter, unit.Feet, unit.FigureAlpha);
-            float alpha = unit.contour != null ? OwnHiddenAlpha : HiddenAlpha;
+            float alpha = unit.IsLocalHero ? OwnHiddenAlpha : HiddenAlpha;
             if (unit.IsTranslucent) alpha = unit.FigureAlpha;
             unit.DrawFlattened(painter, alpha);
         }

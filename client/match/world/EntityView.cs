@@ -190,7 +190,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
             : Color.Lerp(Color.White, hitTint, Math.Abs(HitStrength) * Redness);
         var transform = Matrix3x2.CreateScale((ClipPlayer.Flip ? -density : density) * Stretch.X, density * Stretch.Y);
         float hitStrength = World.IsMirrored ? -HitStrength : HitStrength;
-        if (LookScale > HeroScale) hitStrength = 0;                                   // buildings don't lean
+        if (LookScale > HeroScale) hitStrength = 0;         // buildings and heroes that have grown don't lean
         if (Rotation != 0 || hitStrength != 0) transform *= Matrix3x2.CreateRotation(Rotation + hitStrength * Lean);
         feet.X += hitStrength * Push * World.Unit;
         transform *= Matrix3x2.CreateTranslation(feet);
@@ -210,8 +210,14 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     internal virtual bool IsBehindObstacle => false;
 
     internal bool IsDrawnSeparately => IsTranslucent || IsBehindObstacle;
-    internal virtual Contour? Contour => null;
-    internal bool IsTranslucent => ClipPlayer != null && !IsReplacedByEffect && LookScale <= HeroScale
+
+    /// <summary>
+    /// Creates or removes the outline, and returns it. Called for each rendered frame before the view is drawn.
+    /// </summary>
+    internal virtual Contour? UpdateContour() => null;
+
+    /// <summary>Whether the figure is drawn to a separate picture first, because it is translucent.</summary>
+    internal virtual bool IsTranslucent => ClipPlayer != null && !IsReplacedByEffect && LookScale <= HeroScale
         && FigureAlpha is > 0 and < 1;
 
     /// <summary>Opacity of a translucent figure.</summary>

@@ -9,6 +9,12 @@ public abstract class EntityViews : Component
     /// <summary>Squared distance from which a move counts as a teleport and isn't smoothed.</summary>
     const float TeleportDistanceSquared = 9;
 
+    /// <summary>Share of a correction that is left after each rendered frame.</summary>
+    const float RemainingErrorShare = .85f;
+
+    /// <summary>Squared lengths between which a correction is spread. All others are applied at once.</summary>
+    const float MinSpreadErrorSquared = .01f, MaxSpreadErrorSquared = 4;
+
     /// <summary>
     /// Maximum number of ticks between two rendered frames. After more ticks, views show the new state without
     /// animating the change, because the player hasn't seen what happened.
@@ -155,13 +161,14 @@ public abstract class EntityViews : Component
         var place = GetPosition(frame, entity);
         if (ticksPassed != 0)
         {
+            // This comes first, because it needs the last position and step.
             state.HasStep = !state.HasStep || !SpreadCorrection(state, place);
             (state.LastPosition, state.CurrentPosition) = (state.CurrentPosition, place);
             bool hasWalked = ticksPassed > 0 && state.HasStep
                 && Vector2.DistanceSquared(place, state.LastPosition) < TeleportDistanceSquared;
             state.Step = hasWalked ? (place - state.LastPosition) / ticksPassed : default;
         }
-        state.Error *= .85f;
+        state.Error *= RemainingErrorShare;
         // Interpolates between the positions in the last two ticks.
         float tickFraction = (float)(MatchSimulation.Session?.TickFraction ?? 1);
         state.View.ApplyTransform(new(state.CurrentPosition - state.Step * (1 - tickFraction), place, state.Error));
@@ -174,7 +181,7 @@ public abstract class EntityViews : Component
     {
         if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return false;
         var error = state.CurrentPosition + state.Step * ticksPassed - place;
-        if (error.LengthSquared() is not (> .01f and < 4)) return false;
+        if (error.LengthSquared() is not (> MinSpreadErrorSquared and < MaxSpreadErrorSquared)) return false;
         state.Error += error;
         return true;
     }

@@ -49,6 +49,7 @@ public sealed class ForOfWar : Component
                 }
             }
             else if (replayLocalHero.IsNone && unit.Type == UnitType.Hero) ChooseFollowedHero(frame);
+            // Dead units still see for one second.
             if (unit.TeamID != teamID || unit.IsDead && unit.TimeSinceCooldown > 1) continue;
             var position = frame.Get<Transform2D>(entity).Position;
             VecToXY(position.X, position.Y, out int column, out int row);

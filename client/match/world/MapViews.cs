@@ -7,10 +7,8 @@ namespace Velmora.Client.Match;
 /// <summary>
 /// A flat map object that units stand in, such as the fountain. It is drawn with the ground, below all units.
 /// </summary>
-public sealed class FlatView : EntityView
+public sealed class FlatView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
-    public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => OutlivesEntity = true;
-
     internal override void Collect(List<IDepthSorted> objects) { }
 
     internal override void DrawGround(Painter painter)

@@ -38,7 +38,12 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     /// <summary>Radius of an area's edge in its drawing.</summary>
     public const float AreaRadius = 288;
 
-    const float ChestHeight = .85f, LineLength = 280, MarkStep = 44;
+    const float ChestHeight = .85f;             // height at which shots fly and lines begin, in ground units
+    const float LineLength = 280;               // length of the drawing of a line, in drawing units
+    const float MarkStep = 44;                  // distance between two marks above a unit, in canvas units
+
+    // Effects are drawn directly. They must not take the few places for separate pictures from heroes.
+    internal override bool IsTranslucent => false;
 
     BackPart? backPart;
 
@@ -169,6 +174,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 var flight = Matrix3x2.CreateRotation(MathF.Atan2(direction.Y * side, direction.X * side) + Rotation);
                 var shape = Matrix3x2.CreateScale(side * density * Stretch.X, density * Stretch.Y);
                 DrawLayer(painter, shape * flight, feet - chest, layer);
+                // Pieces of a trail have no entity, and cast no shadow.
                 if (Height > 0 && !Entity.IsNone) World.DrawShadow(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
@@ -178,9 +184,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                     var lineEnd = World.ToCanvas(linkedUnit.Ground, linkedUnit.Height) + World.Bounds.Position - chest;
                     var lineVector = lineEnd - lineStart;
                     var slope = Matrix3x2.CreateRotation(MathF.Atan2(lineVector.Y, lineVector.X));
-                    DrawLayer(painter, Matrix3x2.CreateScale(lineVector.Length() / LineLength, density) * slope,
-                        lineStart,
-                        layer);
+                    var lineShape = Matrix3x2.CreateScale(lineVector.Length() / LineLength, density);
+                    DrawLayer(painter, lineShape * slope, lineStart, layer);
                     lineStart = lineEnd;
                 }
                 break;

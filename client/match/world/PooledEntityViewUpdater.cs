@@ -133,7 +133,9 @@ public sealed class PooledEntityViewUpdater : EntityViews
     /// Shows an effect that has no entity in the match, such as for a state, a hit or a kill. To end the effect, call
     /// <see cref="AutoSwitchAnimation.PlayClosingClip"/>.
     /// </summary>
-    /// <param name="seconds">seconds until the effect ends by itself; 0 plays only its closing clip</param>
+    /// <param name="seconds">
+    /// seconds until the effect ends by itself; 0 plays only its opening and closing clips
+    /// </param>
     public PooledEntityView ShowEffect(string look, EntityView carrier, float seconds = float.PositiveInfinity)
     {
         var view = ShowEffect(look, carrier.Ground, seconds);
@@ -171,7 +173,6 @@ public sealed class PooledEntityViewUpdater : EntityViews
         var view = ShowEffect(look, ground + new Vector2(offset.X, 0), 0);
         view.Height = offset.Y;
         view.LookScale = EntityView.HeroScale * size;
-        view.HasShadow = false;
     }
 
     public void StoreOnPool(EntityView view) => _viewPool.StoreObject(view);

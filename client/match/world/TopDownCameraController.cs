@@ -16,7 +16,7 @@ public sealed class TopDownCameraController : Component
     const float CornerCameraMoveScale = 120, ScreenCameraMoveScale = 30;
 
     /// <summary>
-    /// Share of the remaining distance that the camera covers per second, while the player looks around and when the
+    /// Rates per second at which the camera approaches its destination: while the player looks around, and when the
     /// camera moves by itself.
     /// </summary>
     const float CameraMoveInterpolationSpeed = 15, SlowInterpolationSpeed = 2;
@@ -152,8 +152,10 @@ public sealed class TopDownCameraController : Component
     {
         var aim = ground + BaseOffset;
         float halfHeight = World.LocalSize.Y / 2;
+        // From farther up, the announcements would cover the chin of the lowest hero.
         float maxY = lowestFighterY + ((halfHeight - BottomBandHeight) / World.DefaultUnit + ChinHeight) / World.Depth;
         maxY = Math.Clamp(maxY, MinCameraY, MaxCameraY);
+        // From farther down, the band at the top would cover the ears of the highest hero.
         float minY = highestFighterY - ((halfHeight - TopBandHeight) / World.DefaultUnit - EarHeight) / World.Depth;
         minY = Math.Clamp(minY, MinCameraY, maxY);
         return new(aim.X, Math.Clamp(aim.Y, minY, maxY));
@@ -174,11 +176,14 @@ public sealed class TopDownCameraController : Component
         lowestFighterY = float.Lerp(lowestFighterY, lowestY, share);
     }
 
-    /// <summary>
-    /// Seconds after the hero's death until the camera moves to a fight; and maximum distances in ground units: between
-    /// the dead hero and the fight, and between two fighting heroes.
-    /// </summary>
-    const float DeathWatchTime = 1.5f, MaxFightDistance = 24, MaxFighterDistance = 8;
+    /// <summary>Seconds after the hero's death until the camera moves to a fight.</summary>
+    const float DeathWatchTime = 1.5f;
+
+    /// <summary>Maximum distance between the dead hero and the fight, in ground units.</summary>
+    const float MaxFightDistance = 24;
+
+    /// <summary>Maximum distance between two heroes that fight each other, in ground units.</summary>
+    const float MaxFighterDistance = 8;
 
     /// <summary>
     /// Returns the position of a team mate's nearest fight while the player waits for their hero to respawn; null if

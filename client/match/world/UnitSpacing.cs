@@ -71,7 +71,10 @@ public sealed class UnitSpacing : Component
         }
     }
 
-    /// <summary>Collects all heroes and minions, the local hero first.</summary>
+    /// <summary>
+    /// Collects all heroes and minions. The local hero comes first, because <see cref="GetMoveShare"/> only looks for
+    /// it in the first place.
+    /// </summary>
     void CollectUnits()
     {
         units.Clear();
@@ -128,12 +131,14 @@ public sealed class UnitSpacing : Component
         bool isRight = unit.Type == UnitType.Hero ? !unit.FaceRight : unit.Entity.Index < other.Entity.Index;
         bool isOnWrongSide = offset.X > 0 != isRight
             && Vector2.Distance(unit.MatchPosition, other.MatchPosition) < SameSpotDistance;
-        if (distance < SameSpotDistance || isOnWrongSide) offset = isRight ? defaultDirection : -defaultDirection;
-        offset = Vector2.Normalize(offset) * (isOnWrongSide ? minDistance + distance
-            : minDistance - distance) * new Vector2(1, DepthFactor);
+        var direction = offset;
+        if (distance < SameSpotDistance || isOnWrongSide) direction = isRight ? defaultDirection : -defaultDirection;
+        // Units on the wrong sides must pass each other first.
+        float missingDistance = isOnWrongSide ? minDistance + distance : minDistance - distance;
+        var movement = Vector2.Normalize(direction) * missingDistance * new Vector2(1, DepthFactor);
         float share = GetMoveShare(unit, other);
-        displayPositions[i] += offset * share;
-        displayPositions[k] -= offset * (1 - share);
+        displayPositions[i] += movement * share;
+        displayPositions[k] -= movement * (1 - share);
     }
 
     /// <summary>

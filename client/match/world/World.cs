@@ -51,7 +51,8 @@ public sealed class World : Node
 
     /// <summary>
     /// The <see cref="OrthographicSize"/> after the opening zoom. Narrow windows show at most the garden's whole
-    /// height. Wide windows show at least both lanes.
+    /// height. Wide windows show at least both lanes. In between, 2.2 * 7 = 15.4 ground units are visible on each side
+    /// of the middle.
     /// </summary>
     public float DefaultSize => Math.Clamp(LocalSize.Y * 2.2f / LocalSize.X * 7, MinSize, MaxSize);
 
@@ -128,6 +129,7 @@ public sealed class World : Node
         views.Clear();
         uprightObjects.Clear();
         float halfWidth = LocalSize.X / 2 / Unit + Margin;
+        // During the opening zoom, parts are already drawn for their final size.
         painter.Parts.Zoom = DefaultUnit / Unit;
         foreach (var child in Children)
             if (child is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < halfWidth)
@@ -168,7 +170,7 @@ public sealed class World : Node
                 for (int i = 0; i < count; i++)
                     if (uprightObjects[i].SortingY < coverSortingY && unit.IsHiddenBy(uprightObjects[i]))
                         coverSortingY = uprightObjects[i].SortingY;
-            if (unit.Hide(coverSortingY) is { } silhouette) uprightObjects.Add(silhouette);
+            if (unit.UpdateSilhouette(coverSortingY) is { } silhouette) uprightObjects.Add(silhouette);
         }
     }
 
@@ -186,7 +188,7 @@ public sealed class World : Node
         bool hasBegun = false;
         foreach (var view in views)
         {
-            var contour = view.Contour;
+            var contour = view.UpdateContour();
             if (!view.IsDrawnSeparately && contour == null) continue;
             if (!hasBegun) painter.BeginFigures(EntityView.GetFigureSize(this));
             hasBegun = true;

@@ -4,6 +4,7 @@ namespace Velmora.Client.Match;
 public sealed class CustomLayout()
     : Panel("layout", "customLayout", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
+    /// <summary>1 while the editor is open. The client only writes it, and reads isCustomLayout instead.</summary>
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
     const float MinSize = .5f, MaxSize = 1.5f, SizeStep = .05f, StickMargin = 150, DraggedAlpha = .25f;
 
@@ -178,7 +179,8 @@ public sealed class CustomLayout()
     void Resize(float size)
     {
         if (currentSelection == null) return;
-        currentSelection.Size = circleHighlight.Zoom = size;
+        currentSelection.Size = size;
+        circleHighlight.Zoom = size;
         currentSelection.KeepIn(WindowSize);
         MoveHighlight(currentSelection);
     }

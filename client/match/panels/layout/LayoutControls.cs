@@ -24,13 +24,15 @@ sealed class LayoutControls
             return new(canvas.Find<Widget>(control), twins, FindNode(aimer), FindNode(group), ring);
         }
 
-        for (int i = 0; i < 3; i++) yield return Create("Atk" + i, i == 0 ? 200 : 100, "UiAtk" + i, group: "Atk" + i);
-        for (int i = 0; i < 3; i++) yield return Create("LevelUpSkill" + i, 90, "UiLevelUpSkill" + i);
-        for (int i = 0; i < 3; i++) yield return Create("Skill" + i, 170, "UiSkill" + i, "skillAimer" + i,
-            "UiSkill" + i);
-        for (int i = 0; i < 3; i++) yield return Create("Optional" + i, 120, null, "optionalAimer" + i, "Optional" + i);
+        for (int i = 0; i < 3; i++)
+            yield return Create("Atk" + i, i == 0 ? 200 : 100, twin: "UiAtk" + i, group: "Atk" + i);
+        for (int i = 0; i < 3; i++) yield return Create("LevelUpSkill" + i, 90, twin: "UiLevelUpSkill" + i);
+        for (int i = 0; i < 3; i++)
+            yield return Create("Skill" + i, 170, twin: "UiSkill" + i, aimer: "skillAimer" + i, group: "UiSkill" + i);
+        for (int i = 0; i < 3; i++)
+            yield return Create("Optional" + i, 120, aimer: "optionalAimer" + i, group: "Optional" + i);
         for (int i = 0; i < 3; i++) yield return Create("Portrait" + i, 120);
-        yield return Create("dpadInner", 400, "stickAimer");
+        yield return Create("dpadInner", 400, twin: "stickAimer");
         yield return Create("SkillCancel", 230, group: "SkillCancel");
     }
 

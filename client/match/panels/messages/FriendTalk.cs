@@ -29,6 +29,7 @@ public sealed partial class SignalView
         friendInputField.Submitted += _ => SendAndClose(friendInputField, Reply);
     }
 
+    /// <param name="item">null returns to the list of conversations</param>
     void OpenConversation(FriendChatItem? item)
     {
         openConversation?.Show(isOpen: false);

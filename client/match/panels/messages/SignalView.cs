@@ -32,7 +32,7 @@ public sealed partial class SignalView()
             [Node.Find<Widget>("attackSignal"), Node.Find<Widget>("defendSignal"), Node.Find<Widget>("gatherSignal")];
         for (int i = 0; i < signals.Length; i++)
         {
-            var type = (InputMessageType)i;
+            var type = (InputMessageType)i;             // the signals have the order of this enum
             signals[i].Clicked += () => SendSignal(type);
             signals[i].Attach(new ButtonEffect());
             signals[i].Visible = !MatchSimulation.IsWatching;

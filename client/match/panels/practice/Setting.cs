@@ -96,6 +96,7 @@ public sealed partial class Setting : Component
     public void ChangeHUDToggle()
     {
         bool isShown = ToggleSetting(ref settingInfo.isShowHud, "showHud", EventTypeName.HUD_TOGGLE);
+        // "canvas" contains panels and controls. "Canvas" is the whole interface, with the bars above the units.
         Node.Find("canvas").Visible = isShown;
     }
 

@@ -68,6 +68,6 @@ public sealed class RaiseView()
         return Outcome.Done;
     }
 
-    /// <summary>Closes the panel when its time is over.</summary>
+    /// <summary>Closes the panel without a sound.</summary>
     public void Hide() => Widgets.Visible = false;
 }

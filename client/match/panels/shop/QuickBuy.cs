@@ -13,7 +13,7 @@ public sealed unsafe partial class Shop
     /// <summary>
     /// Special values of preOrderCommodityIndex: the next purchase must be computed again, or the build is complete.
     /// </summary>
-    const int Recompute = -1, BuildComplete = -2;
+    const int Recompute = -1, BuildComplete = -2, NotPlanned = -1;
 
     /// <summary>Equipment with a higher ID than this is boots.</summary>
     const int MaxIdBeforeBoots = 4200;
@@ -29,7 +29,10 @@ public sealed unsafe partial class Shop
         [4202, 3302, 3303, 3304, 3305, 3301],
     ];
 
-    /// <summary>All boots. A build needs only one pair, because a second pair doesn't make the hero faster.</summary>
+    /// <summary>
+    /// All equipment with an ID above <see cref="MaxIdBeforeBoots"/>. A build needs only one pair, because a second
+    /// pair doesn't make the hero faster.
+    /// </summary>
     static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
 
     /// <summary>Equipment whose cooldowns aren't shown.</summary>
@@ -46,7 +49,7 @@ public sealed unsafe partial class Shop
     readonly GameObjectPoolData equipSkillCdPool = new();
     readonly ShopItem[] mainViewShopItems = new ShopItem[2];            // the two buttons on the battle screen
     int preOrderCommodityIndex = Recompute;                             // ID of the next purchase
-    int manualPreOrderCommodityIndex = -1;                              // ID of the purchase that the player plans
+    int manualPreOrderCommodityIndex = NotPlanned;                      // ID of the purchase that the player plans
     [Id] readonly Widget preset0 = null!, preset1 = null!, preset2 = null!;
     Tabs builds = null!;
 
@@ -110,13 +113,13 @@ public sealed unsafe partial class Shop
         var savedBuild = HeroLooks.FindInfo(localEntity) is { } hero ? ItemBuild.FindSaved(hero, App.Preferences)
             : null;
         var inventory = frame.Find<Inventory>(localEntity);
-        synthesisIndexsList.Clear();
-        if (savedBuild != null) synthesisIndexsList.AddRange(savedBuild);
+        List<int> build = [];
+        if (savedBuild != null) build.AddRange(savedBuild);
         else if (inventory != null)
-            foreach (int commodity in frame.Open(inventory->Preset)) synthesisIndexsList.Add(commodity);
-        synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
+            foreach (int commodity in frame.Open(inventory->Preset)) build.Add(commodity);
+        build.RemoveAll(commodity => InfoOf(commodity) == null);
         // A player who has saved an empty build gets no offers.
-        if (synthesisIndexsList.Count > 0 || savedBuild is []) SetBuild(synthesisIndexsList);
+        if (build.Count > 0 || savedBuild is []) SetBuild(build);
         builds.Select(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
     }
 
@@ -144,8 +147,8 @@ public sealed unsafe partial class Shop
         if (cabinets.ItemOf(manualPreOrderCommodityIndex) is { } previousItem) previousItem.IsPlanned = false;
         bool isCancelled = commodity == manualPreOrderCommodityIndex;
         if (!isCancelled && cabinets.ItemOf(commodity) is { } item) item.IsPlanned = true;
-        manualPreOrderCommodityIndex = isCancelled ? Recompute : commodity;
-        preOrderCommodityIndex = manualPreOrderCommodityIndex;
+        manualPreOrderCommodityIndex = isCancelled ? NotPlanned : commodity;
+        preOrderCommodityIndex = isCancelled ? Recompute : commodity;
         UpdatePreOrderButton();
         isStale = true;
     }
@@ -162,7 +165,7 @@ public sealed unsafe partial class Shop
             if (InfoOf(item) is not { } info) continue;
             if (item > MaxIdBeforeBoots)
                 foreach (int pair in boots) build.Remove(pair);
-            if (item is LongBow or ShortBow) build.Remove(LongBow + ShortBow - item);
+            if (item is LongBow or ShortBow) build.Remove(item == LongBow ? ShortBow : LongBow);
             build.Remove(item);
             foreach (int part in info.SynthesisIndexs)
             {
@@ -200,7 +203,10 @@ public sealed unsafe partial class Shop
             Offer(1, nextInfo, PriceOf(frame, nextInfo));
     }
 
-    /// <summary>If the target is too expensive, offers the most expensive of its parts that the hero can pay.</summary>
+    /// <summary>
+    /// If the target is too expensive, offers up to two of its parts that the hero can pay. Parts with higher IDs come
+    /// first, because they consist of other parts.
+    /// </summary>
     void OfferParts(Frame frame, CommodityInfo target)
     {
         synthesisIndexsList.Clear();

@@ -42,14 +42,12 @@ public sealed unsafe partial class Shop()
     double purchasesIgnoredUntil;
     bool isPurchasePending;
 
-    /// <summary>The verified frame.</summary>
-    static Frame? VerifiedFrame => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
 
     /// <summary>
     /// Match time in seconds. It stops without a connection, so that the shop doesn't give up waiting for a purchase.
     /// </summary>
-    static double MatchTime => VerifiedFrame?.Global.GameTime.ToDouble() ?? 0;
+    static double MatchTime => MatchSimulation.Verified?.Global.GameTime.ToDouble() ?? 0;
 
     protected override void OnCreate()
     {
@@ -132,7 +130,8 @@ public sealed unsafe partial class Shop()
             item.Slot = slot;
             item.SetIcon(items[slot].Index);
             item.IsChosen = false;
-            button.Position = new(slot * 133 - 332, 0);
+            const int slotDistance = 133, firstSlotX = -332;        // canvas units
+            button.Position = new(firstSlotX + slot * slotDistance, 0);
         }
         if (detailsSlot >= 0 && purchasedIndexs[detailsSlot] != detailsCommodityInfo?.Index) HideDetails();
     }
@@ -192,7 +191,7 @@ public sealed unsafe partial class Shop()
 
     void OnInventoryAction(in EventInventoryAction e)
     {
-        if (e.Owner != localEntity || VerifiedFrame is not { } frame) return;
+        if (e.Owner != localEntity || MatchSimulation.Verified is not { } frame) return;
         UpdatePurchased(frame);                                 // first, because the code below uses the slots
         if (e.ActionType != InventoryActionType.Purchase) return;
         purchasesIgnoredUntil = MatchTime + DoubleTapTime;
@@ -202,7 +201,8 @@ public sealed unsafe partial class Shop()
         if (itemIndex == manualPreOrderCommodityIndex)
         {
             if (cabinets.ItemOf(itemIndex) is { } item) item.IsPlanned = false;
-            manualPreOrderCommodityIndex = preOrderCommodityIndex = Recompute;
+            manualPreOrderCommodityIndex = NotPlanned;
+            preOrderCommodityIndex = Recompute;
             UpdatePreOrderButton();
         }
         else if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
@@ -211,7 +211,7 @@ public sealed unsafe partial class Shop()
 
     protected override void OnUpdate(float time)
     {
-        if (VerifiedFrame is not { } frame || !PrepareForHero(frame)) return;
+        if (MatchSimulation.Verified is not { } frame || !PrepareForHero(frame)) return;
         int currentCoins = (int)frame.Get<CharacterData>(localEntity).Coins;
         if (currentCoins != coins)
         {

@@ -37,7 +37,7 @@ public sealed partial class Shop
     /// <param name="slot">the hero's slot that contains the equipment; -1 if the hero doesn't have it</param>
     void ShowDetails(int commodity, int slot, bool isPurchase, ShopItem button)
     {
-        if (InfoOf(commodity) is not { } info || VerifiedFrame is not { } frame) return;
+        if (InfoOf(commodity) is not { } info || MatchSimulation.Verified is not { } frame) return;
         detailsCommodityInfo = info;
         detailsSlot = slot;
         detailsTxt.Text = CommodityTexts.FormatDescription(info, IsChinese);

@@ -88,10 +88,10 @@ public sealed class SurrenderView : Component
     {
         ref var vote = ref frame.Global.Vote(team);
         panel.Visible = true;
-        initiate.Visible = vote.Players[player] == -1;
+        initiate.Visible = vote.Players[player] == SurrenderVotes.NotVoted;
         result.Visible = !initiate.Visible;
         int members = Math.Min(frame.Global.Voters(team), SurrenderVotes.MaxVoters);
-        int voteCount = 0;
+        int voteCount = 0;                              // the marks show how many have agreed, but not which player
         Array.Clear(votes);
         for (int i = 0; i < members; i++)
         {

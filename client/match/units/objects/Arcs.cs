@@ -90,7 +90,8 @@ public unsafe class ItemGravity : LookComponent
 /// </summary>
 public sealed unsafe class TankShell : ItemGravity
 {
-    const float Spin = -6 * MathF.PI / 180;
+    /// <summary>One rotation per second, in radians.</summary>
+    const float Spin = -MathF.Tau;
 
     bool isAimed;
 
@@ -109,7 +110,7 @@ public sealed unsafe class TankShell : ItemGravity
     protected override void OnUpdate(float seconds)
     {
         base.OnUpdate(seconds);
-        if (isAimed) View.Rotation += Spin * seconds * 60;
+        if (isAimed) View.Rotation += Spin * seconds;
     }
 }
 

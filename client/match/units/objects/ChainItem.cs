@@ -8,7 +8,8 @@ namespace Velmora.Client.Match;
 public sealed unsafe class ChainItem : Component
 {
     /// <summary>Names of the drawings that this component shows.</summary>
-    internal static readonly string[] Lines = ["tether", "leap_line"];
+    const string Leash = "tether", GrapplingLine = "leap_line";
+    internal static readonly string[] Lines = [Leash, GrapplingLine];
 
     PooledEntityView? line;                             // the leash or grapple line between the owner and this object
 
@@ -26,8 +27,13 @@ public sealed unsafe class ChainItem : Component
 
     void Bind()
     {
-        string look = View.Prototype?.GetNote("Look") switch { "tighten" => Lines[0], "grapple" => Lines[1], _ => "" };
-        if (look == "" || View.Frame is not { } frame) return;
+        string? look = View.Prototype?.GetNote("Look") switch
+        {
+            "tighten" => Leash,
+            "grapple" => GrapplingLine,
+            _ => null
+        };
+        if (look == null || View.Frame is not { } frame) return;
         var item = frame.Find<ItemData>(View.Entity);
         if (item == null || GameManager.GetEntityTransform(item->Owner) is not { } owner) return;
         var views = PooledEntityViewUpdater.Instance!;

@@ -30,7 +30,6 @@ public sealed unsafe class EffectManager : Component
         View.Height = 0;
         View.Climb = 0;
         View.Rotation = 0;
-        View.HasShadow = true;
         if (View.Frame is not { } frame) return;
         var item = frame.Find<ItemData>(View.Entity);
         if (item == null) return;
@@ -39,7 +38,7 @@ public sealed unsafe class EffectManager : Component
             View.Direction = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         if (IsBall && View.Carrier != null) View.Carrier.IsReplacedByEffect = true;
-        Hide(frame, *item);                                     // at once, so that the object reveals no hidden owner
+        ApplyOwnersVisibility(frame, *item);            // at once, so that the object reveals no hidden owner
     }
 
     /// <summary>Whether the hero has turned into a ball, and this object is drawn instead.</summary>
@@ -62,11 +61,11 @@ public sealed unsafe class EffectManager : Component
         View.FollowCarrier();
         if (View.Frame is not { } frame) return;
         var item = frame.Find<ItemData>(View.Entity);
-        if (item != null) Hide(frame, *item);
+        if (item != null) ApplyOwnersVisibility(frame, *item);
     }
 
     /// <summary>Copies the owner's team and invisibility, so that the object is as visible as its owner.</summary>
-    void Hide(Frame frame, in ItemData item)
+    void ApplyOwnersVisibility(Frame frame, in ItemData item)
     {
         var owner = frame.Find<CharacterData>(item.Owner);
         if (owner == null || fowClient == null) return;

@@ -41,11 +41,13 @@ public sealed unsafe class ItemRotation : Component
         if (direction != FpVec2.Zero) View.Direction = new(direction.X.ToFloat(), direction.Y.ToFloat());
     }
 
+    /// <param name="direction">from the shot to its target</param>
     void Descend(FpVec2 target, FpVec2 direction, Fp speed)
     {
         if (lastHeight <= 0 || target == FpVec2.Zero || direction == FpVec2.Zero || speed <= 0) return;
-        float secondsLeft = (direction.Length / speed).ToFloat();
-        View.Height = Math.Max(0, lastHeight - lastHeight / Math.Max(secondsLeft, App.FrameTime) * App.FrameTime);
+        float secondsLeft = Math.Max((direction.Length / speed).ToFloat(), App.FrameTime);
+        View.Height = Math.Max(0, lastHeight - lastHeight / secondsLeft * App.FrameTime);
+        // The direction ends at the target, where the shot reaches the ground.
         View.Climb = -View.Height;
         lastHeight = View.Height;
     }

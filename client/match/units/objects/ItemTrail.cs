@@ -111,7 +111,9 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         foreach (var (piece, creationTime) in trails)
         {
             float age = secondsAlive - creationTime;
-            float secondsLeft = !trail.IsApply || isApplyTakeBack ? stopTime + age / Speedup - time
+            // If the trail is pulled back, its newest pieces disappear first, otherwise its oldest.
+            bool isPulledBack = !trail.IsApply || isApplyTakeBack;
+            float secondsLeft = isPulledBack ? stopTime + age / Speedup - time
                 : (trail.TakeBack.Timer.ToFloat() - age - stopTime) / Speedup;
             Hide(piece, secondsLeft);
         }

@@ -24,6 +24,7 @@ public abstract class LookComponent : Component
         TypeInfoResolver = new DefaultJsonTypeInfoResolver { Modifiers = { RemoveNonFields } },
     };
 
+    /// <summary>Data files set public fields, but not properties such as the node of a component.</summary>
     static void RemoveNonFields(JsonTypeInfo type)
     {
         for (int i = type.Properties.Count - 1; i >= 0; i--)

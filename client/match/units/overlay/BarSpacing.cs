@@ -163,8 +163,7 @@ public sealed class BarSpacing : Component
     /// </param>
     Vector2? FindRoom(Box bar, Vector2 usualOffset, Vector2 currentOffset, int firstArea, float penalty)
     {
-        var searchArea = Move(bar, usualOffset).Shrink(-MaxDistance - Gap, -MaxDistance - Gap, -MaxDistance - Gap,
-            -MaxDistance - Gap);
+        var searchArea = Move(bar, usualOffset).Enlarge(MaxDistance + Gap);
         nearbyAreas.Clear();
         for (int i = 0; i < takenAreas.Count; i++)
             if ((i < panelCount || i >= firstArea) && Covers(searchArea, takenAreas[i])) nearbyAreas.Add(takenAreas[i]);

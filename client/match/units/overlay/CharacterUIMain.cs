@@ -74,7 +74,9 @@ public sealed class CharacterUIMain : Component
         {
             float right = damageTaken?.RightEdge
                 ?? Bar!.Size.X + (attackMark is { Visible: true } ? attackMark.Size.X : 0);
-            if (name == null || !name.FitsText() && name.TextBounds.IsEmpty) return (0, right);
+            if (name == null) return (0, right);
+            name.FitsText();                            // lays out the text, so that its bounds are up to date
+            if (name.TextBounds.IsEmpty) return (0, right);
             float left = Math.Min(0, name.TextBounds.X - Bar!.Bounds.X);
             return (left, Math.Max(right, name.TextBounds.Right - Bar.Bounds.X));
         }
@@ -101,7 +103,10 @@ public sealed class CharacterUIMain : Component
     internal Box VisibleArea => IsLine ? new(Bar!.Bounds.Position + Line.Position, Line.Size)
         : Bar!.Bounds.Shrink(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
 
-    /// <summary>Height of the bar above the ground while the unit stands still, in canvas units.</summary>
+    /// <summary>
+    /// Height of the bar above the ground while the unit stands still, in drawing units:
+    /// <see cref="World.PixelsPerUnit"/> are one ground unit.
+    /// </summary>
     public float Offset => headHeight + Gap + View.BarLift;
 
     protected override void OnStart()
@@ -180,6 +185,7 @@ public sealed class CharacterUIMain : Component
         bool isAlive = unit.CharacterData != null && !unit.CharacterData->IsDead;
         if (healthBar != null) healthBar.Widgets.Visible = isAlive && IsBarVisible(*unit.CharacterData);
         if (unit.CharacterData == null) return;
+        // A bar that has just appeared begins fully transparent.
         if (unit.CharacterData->Type is not (UnitType.Minion or UnitType.NPC)) FadeIn(wasVisible ? time : 0);
         if (barName != GetBarName(*unit.CharacterData)) ReplaceBar();
         damageTaken?.Update(time);
@@ -202,6 +208,7 @@ public sealed class CharacterUIMain : Component
     {
         MeasureHead();
         float rise = View.ClipPlayer!.GetHeadRise();
+        // Above MaxNod, the bar rises twice as fast as the head until it has caught up.
         float leap = Math.Clamp((rise - MaxNod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
         float height = (headHeight + leap) * View.World.Unit / World.PixelsPerUnit + Gap + View.BarLift
             + View.BarOffset.Y;
@@ -246,7 +253,7 @@ public sealed class CharacterUIMain : Component
             ShowChangesHealthFeedbacks((int)e.Amount, e.DamageType, true);
             return;
         }
-        if (e.Amount < 0 && damageTaken != null)
+        if (e.Amount < 0 && damageTaken != null)        // only the local hero's bar has this label
         {
             damageTaken.Add(-e.Amount.ToFloat());
             if (GameManager.GetEntityTransform(e.Owner)?.GetComponent<CharacterUIMain>() is { } attacker)
@@ -268,6 +275,7 @@ public sealed class CharacterUIMain : Component
     /// <summary>Shows the number for damage or healing.</summary>
     void ShowChangesHealthFeedbacks(int value, DamageType type, bool immunity)
     {
+        // A single point of damage isn't shown.
         if (value == -1 || !View.Has<CharacterData>() || FloatingNumbers.Instance is not { } numbers) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         var start = new Vector2(FreeSide * NumberSideOffset, Offset / World.PixelsPerUnit - NumberDrop);

@@ -9,11 +9,18 @@ public enum FloatingNumberType { Damage, Health, Coin, Immunity, PhysicalDamage,
 /// <summary>The numbers that fly up from units. Their colours show what they mean, such as damage or gold.</summary>
 public sealed class FloatingNumbers : Component
 {
-    const float Lifetime = .85f, RiseHeight = 60, PopTime = .12f, FadeTime = .25f, HeightFactor = .8f, Gap = 14;
+    /// <summary>
+    /// Seconds for which a number is visible, for which it is larger at first, and for which it fades at the end.
+    /// </summary>
+    const float Lifetime = .85f, PopTime = .12f, FadeTime = .25f;
+
+    const float RiseHeight = 60, Gap = 14;      // how far a number rises, and the space beside it, in canvas units
+    const float HeightFactor = .8f;             // height of the digits, relative to the font size
 
     /// <summary>Seconds within which damage of the same type, or healing, is added up in one number.</summary>
     const float AddUpTime = .3f;
 
+    /// <summary>The colours, in the order of <see cref="FloatingNumberType"/>.</summary>
     static readonly Color[] colours = [.. ((string[])
         ["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
 
@@ -88,9 +95,8 @@ public sealed class FloatingNumbers : Component
     /// </summary>
     int RemoveRecentNumber(FloatingNumberType type, EntityView view)
     {
-        int i = flyingNumbers.Count - 1;
-        while (i >= 0 && !(flyingNumbers[i].View == view && flyingNumbers[i].Type == type
-            && flyingNumbers[i].Age < AddUpTime)) i--;
+        int i = flyingNumbers.FindLastIndex(number =>
+            number.View == view && number.Type == type && number.Age < AddUpTime);
         if (i < 0) return 0;
         int value = flyingNumbers[i].Value;
         feedbacksPool.Put(flyingNumbers[i].Label);
@@ -100,7 +106,7 @@ public sealed class FloatingNumbers : Component
 
     FlyingNumber FindPlace(FlyingNumber number)
     {
-        // A unit that leaves gold is dead and has no bar.
+        // Gold moves up to find a place, because a dead unit has no bar. All other numbers move down first.
         Vector2 direction = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);
         foreach (var place in alternativePlaces)
         {
@@ -130,8 +136,8 @@ public sealed class FloatingNumbers : Component
     static bool Covers(in FlyingNumber number, in FlyingNumber other)
     {
         var riseDifference = new Vector2(0, GetRise(other));
-        var distance = Vector2.Abs(GetStartPosition(other)
-            + other.Offset - riseDifference / 2 - GetStartPosition(number) - number.Offset);
+        var otherMiddle = GetStartPosition(other) + other.Offset - riseDifference / 2;
+        var distance = Vector2.Abs(otherMiddle - GetStartPosition(number) - number.Offset);
         var minDistance = (other.Extent + number.Extent + riseDifference) / 2;
         return distance.X < minDistance.X && distance.Y < minDistance.Y;
     }

@@ -21,7 +21,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
     const float MaxInstantChange = .005f, GlideSpeed = 14, NotchHealth = 1000;
 
     readonly NameLine? nameLine = type == UIElementPropertyType.State ? new(fill) : null;
-    float lastFill = -1000;
+    float lastFill = -1000;                     // negative: nothing has been shown yet
     int lastNumber = -1;
 
     public UIElementPropertyType Type => type;
@@ -37,8 +37,9 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         float shownHealth = shield > 0 && shield + health > max ? max - shield : health;
         switch (type)
         {
-            case UIElementPropertyType.Health: Glide(max > 0 ? shownHealth / max : 0, data.IsDead,
-                time.ToFloat()); break;
+            case UIElementPropertyType.Health:
+                Glide(max > 0 ? shownHealth / max : 0, data.IsDead, time.ToFloat());
+                break;
             case UIElementPropertyType.Shield:
                 fill.Visible = shield > 0;
                 if (shield > 0) SetFill((shield + shownHealth) / max);
@@ -87,7 +88,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         if (share == lastFill) return;
         lastFill = share;
         fill.Fill = share;
-        if (inverseFill != null) inverseFill.Fill = share - 1;
+        if (inverseFill != null) inverseFill.Fill = share - 1;          // negative: from the right
     }
 
     /// <summary>

@@ -47,6 +47,7 @@ public sealed unsafe class CharacterSound : Component
                 && component.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true })
                 component.PlayPalaceFall();
         });
+        // A hero that has respawned may speak as soon as it walks.
         events.Route<CharacterSound, EventOnRevive>(e => e.Owner,
             (component, _) => component.voiceoverMovePlayTimed = -1);
     }

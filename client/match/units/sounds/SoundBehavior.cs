@@ -17,7 +17,9 @@ public enum TriggerType
 /// </summary>
 public sealed record SoundTrigger(TriggerType Type, FeedbackPlayer? Feedbacks, float chance = 100, float delay = 0)
 {
-    /// <summary>Whether the sound is a voice line.</summary>
+    /// <summary>
+    /// Whether the sound uses the channel for voice lines. VoiceoverStrengthen doesn't, despite its name.
+    /// </summary>
     public bool IsVoice =>
         Type is TriggerType.VoiceoverPress or TriggerType.VoiceoverRelease or TriggerType.VoiceoverIdle;
 }
