@@ -57,7 +57,9 @@ static class BalanceCommand
         Parallel.For(0, matches.Length, options, i =>
         {
             int[] heroes = DrawHeroes(content, seed, i / 2, includedHero);
-            matches[i] = WatchedMatch.Play(content, seed + i / 2, heroes, MaxMinutes, level: i % 2 * StrongLevel);
+            bool hasStrongBots = i % 2 == 1;
+            int level = hasStrongBots ? StrongLevel : 0;
+            matches[i] = WatchedMatch.Play(content, seed + i / 2, heroes, MaxMinutes, level: level);
         });
         WatchedMatch[] normalMatches = [.. matches.Where((_, i) => i % 2 == 0)];
         WatchedMatch[] strongMatches = [.. matches.Where((_, i) => i % 2 == 1)];
@@ -114,7 +116,7 @@ static class BalanceCommand
     {
         var duels = Enumerable.Range(0, DuelCount).AsParallel().AsOrdered().Select(i =>
         {
-            int[] heroes = DrawHeroes(content, seed, i, -1)[2..4];
+            int[] heroes = DrawHeroes(content, seed, i, -1)[2..4];   // any two of the six heroes
             return WatchedMatch.Play(content, seed + i, heroes, MaxMinutes, MatchModeType.Solo);
         }).ToArray();
         int decidedByDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));

@@ -26,7 +26,7 @@ sealed unsafe class Duel : IDisposable
     {
         var config = content.NewConfig();
         config.MatchModeType = MatchModeType.Practice;
-        config.TotalField = 3;
+        config.TotalField = FirstMatches.Count;
         config.TeamSize = 1;
         Frame = new MatchSetup(new MatchRules(), content.Assets, config, PlayerCount: 2, Seed: 1).FirstFrame();
         foreach (var entity in Frame.All()) Frame.Destroy(entity);

@@ -34,8 +34,8 @@ static class MatchGoals
                 + $"{played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
                 + $"{played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Gold),6:0}");
         Console.WriteLine($"scores  winners {FormatRange(matches.SelectMany(m => m.WinnerScores))}, losers "
-            + $"{FormatRange(matches.SelectMany(m => m.LoserScores))}: rewards and ranks are tuned for about 10.4 and "
-            + $"7.5");
+            + $"{FormatRange(matches.SelectMany(m => m.LoserScores))}: "
+            + "rewards and ranks are tuned for about 10.4 and 7.5");
     }
 
     /// <summary>Formats the mean of the scores, and the range that contains nine in ten of them.</summary>
@@ -53,8 +53,7 @@ static class MatchGoals
             foreach (var hero in match.Heroes.Where(h => !h.PlaysProperly || h.MaxIdleSeconds >= MaxIdleSeconds))
                 Console.WriteLine($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level "
                     + $"{hero.Level + 1}, bought {hero.EquipmentCount} pieces, recalled {hero.RecallCount} times, "
-                    + $"dealt "
-                    + $"{hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.MaxIdleSeconds:0} s");
+                    + $"dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.MaxIdleSeconds:0} s");
     }
 
     /// <summary>Checks whether bots behave like players. A few matches are enough for that.</summary>

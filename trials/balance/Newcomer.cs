@@ -16,8 +16,8 @@ sealed class Newcomer(EntityRef hero, int seed)
     Input heldInput;
     int ticksUntilDecision;
 
-    /// <summary>Returns the player's input for the next tick.</summary>
-    public SlotTick GetNextInput(Frame frame)
+    /// <summary>Chooses the player's input for the next tick.</summary>
+    public SlotTick ChooseNextInput(Frame frame)
     {
         var tick = new SlotTick();
         bool isDecisionDue = ticksUntilDecision <= 0;

@@ -8,8 +8,7 @@ namespace Velmora.Trials;
 /// Result of a match of a new player. Team mates and opponents are bots, as in a player's first matches.
 /// </summary>
 readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills,
-    int OpponentKills,
-    int Coins)
+    int OpponentKills, int Coins)
 {
     const int MaxMinutes = 45, Seats = 6;
 
@@ -78,7 +77,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
                 hero = HeroMovementSystem.GetHeroEntity(frame, 0);
                 player = new(hero, seed);
             }
-            input.Slots[0] = player.GetNextInput(frame);
+            input.Slots[0] = player.ChooseNextInput(frame);
         }
         var scores = MatchScores.Of(frame, WatchedMatch.FindWinner(frame), hero);
         var localHero = scores.LocalHero!;

@@ -10,8 +10,7 @@ sealed record EquipmentCase(EquipSkillName Skill, int PieceIndex, Func<TextNumbe
     Func<TestArena, TextNumbers, Fp> Play, bool IsRanged = false)
 {
     public EquipmentCase(EquipSkillName skill, int pieceIndex, Func<TextNumbers, double> expected,
-        Func<TestArena, Fp> play,
-        bool isRanged = false)
+        Func<TestArena, Fp> play, bool isRanged = false)
         : this(skill, pieceIndex, expected, (arena, _) => play(arena), isRanged) { }
 
     public double Run(Content content, TextNumbers numbers, bool isSkillOff)
@@ -44,6 +43,7 @@ sealed record EquipmentCase(EquipSkillName Skill, int PieceIndex, Func<TextNumbe
 /// </summary>
 static class EquipmentCases
 {
+    // t: the numbers in the skill's text. r: the arena. Its heroes have 5000 health and a speed of 4.
     public static readonly EquipmentCase[] All =
     [
         new(EquipSkillName.Dilapidated, 1305, t => t[0] * 4000, r => r.HitDummy(1000, isBasic: true) - 1000),
@@ -200,7 +200,7 @@ static class EquipmentCases
     /// <summary>Compares numbers with the precision of the players' texts, which say 30 % for 30.3 %.</summary>
     public static bool IsSame(double a, double b) => Math.Abs(a - b) <= Math.Max(0.01, Math.Abs(a) * 0.012);
 
-    static Fp MeasureAfter(Action action, Func<Fp> measure)
+    public static Fp MeasureAfter(Action action, Func<Fp> measure)
     {
         action();
         return measure();
@@ -257,7 +257,7 @@ static class EquipmentCases
         for (int i = 0; i < 3; i++) arena.Hit(arena.Wearer, wave[0], 100, isBasic: true, ticks: 30);
         Fp lostHealth = wave.Append(arena.Dummy)
             .Aggregate(Fp.Zero, (sum, unit) => sum + 5000 - arena[unit].BaseStats.Health.Value);
-        return lostHealth - 3 * 167;
+        return lostHealth - 3 * 167;   // Each attack deals 100 damage, and 67 more through the same skill.
     }
 
     static Fp Reincarnate(TestArena arena, TextNumbers numbers)

@@ -1,5 +1,6 @@
 using Velmora.Sim;
 using Velmora.Engine;
+using static Velmora.Trials.EquipmentCases;
 
 namespace Velmora.Trials;
 
@@ -50,6 +51,7 @@ readonly struct PassiveNumbers(TestArena arena)
 /// <summary>Cases for all passives. Each case is played with the first hero that has the passive.</summary>
 static class PassiveCases
 {
+    // n: the numbers of the hero's passive. r: the arena.
     static readonly PassiveCase[] cases =
     [
         new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30,
@@ -92,8 +94,8 @@ static class PassiveCases
 
     /// <summary>Returns whether a case of this passive results in the given number.</summary>
     public static bool HasCaseWith(Content content, int kind, double number) => cases.Any(item =>
-        item.Kind == kind && EquipmentCases.IsSame(item.Run(content, isPassiveOff: false, out double expected), number)
-            && EquipmentCases.IsSame(expected, number));
+        item.Kind == kind && IsSame(item.Run(content, isPassiveOff: false, out double expected), number)
+            && IsSame(expected, number));
 
     public static unsafe int GetKind(Content content, HeroInfo hero) =>
         content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
@@ -106,7 +108,7 @@ static class PassiveCases
     {
         int kind = GetKind(content, hero);
         return cases.Any(item => item.PercentBase > 0 && item.Kind == kind
-            && EquipmentCases.IsSame(DifferenceOf(item), share * item.PercentBase));
+            && IsSame(DifferenceOf(item), share * item.PercentBase));
 
         double DifferenceOf(PassiveCase item)
         {
@@ -128,16 +130,10 @@ static class PassiveCases
             string name = kinds[item.Kind - 1].Name;
             double withPassive = item.Run(content, isPassiveOff: false, out double expected);
             double withoutPassive = item.Run(content, isPassiveOff: true, out _);
-            if (!EquipmentCases.IsSame(withPassive, expected))
+            if (!IsSame(withPassive, expected))
                 yield return $"passive {name} gives {withPassive:0.##}, not {expected:0.##}";
-            if (EquipmentCases.IsSame(withPassive, withoutPassive)) yield return $"passive {name} does nothing";
+            if (IsSame(withPassive, withoutPassive)) yield return $"passive {name} does nothing";
         }
-    }
-
-    static Fp MeasureAfter(Action action, Func<Fp> measure)
-    {
-        action();
-        return measure();
     }
 
     /// <summary>

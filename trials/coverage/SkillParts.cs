@@ -34,7 +34,7 @@ sealed unsafe class SkillParts(Content content)
                 () => Change(a => a.Data.Field == tag, (ref Ability a) => a.Data = default));
         foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.Spread })
             yield return ($"shots {pattern} of an ability", () => Change(a => a.SpreadType == pattern,
-                (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));
+                (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));   // Abilities fire nothing with it.
         foreach (var (name, tag) in Members<BehaviorData>())
             yield return ($"behaviour {name}", () => Clear(item => item.BehaviorData, b => b.Field == tag));
         foreach (var pattern in (SpreadType[])

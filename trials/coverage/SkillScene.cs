@@ -91,17 +91,14 @@ sealed unsafe class SkillScene
     static void AddHero(Frame frame, HeroInfo hero, int slot, int team, FpVec2 offset)
     {
         HeroCreation.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
-        foreach (var entity in frame.With<PlayerData>())
-        {
-            if (frame.Get<PlayerData>(entity).Player.Slot != slot) continue;
-            frame.Remove<AiConfig>(entity);
-            frame.Get<Transform2D>(entity).Position = Middle + offset;
-            ref var unit = ref frame.Get<CharacterData>(entity);
-            unit.InputInfo.Skill1Level = Level;
-            unit.InputInfo.Skill2Level = Level;
-            unit.InputInfo.Skill3Level = Level;
-            unit.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
-        }
+        var entity = HeroMovementSystem.GetHeroEntity(frame, slot);
+        frame.Remove<AiConfig>(entity);
+        frame.Get<Transform2D>(entity).Position = Middle + offset;
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        unit.InputInfo.Skill1Level = Level;
+        unit.InputInfo.Skill2Level = Level;
+        unit.InputInfo.Skill3Level = Level;
+        unit.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
     }
 
     void Record(Frame frame)

@@ -28,10 +28,15 @@ static unsafe partial class SkillTextCheck
 
     static readonly string[] counts = ["two", "three", "four", "five", "six"];
 
-    [GeneratedRegex(@"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|" +
-        @"(?<seconds>[\d.]+) s\b|(?<part>half|quarter) (a )?second|" +
-        @"(?<share>[\d.]+)%|(?<least>\d+)!(?= [a-z ]+, more)|" +
-        @"(?<amount>\d+)!|\b(?<count>two|three|four|five|six)\b|\d[\d.]*")]
+    [GeneratedRegex(
+        @"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|"   // 200 (+5% of his maximum health)
+        + @"(?<seconds>[\d.]+) s\b|"                                         // 1.5 s
+        + @"(?<part>half|quarter) (a )?second|"                              // half a second
+        + @"(?<share>[\d.]+)%|"                                              // 20%
+        + @"(?<least>\d+)!(?= [a-z ]+, more)|"                               // 200! damage, more if …
+        + @"(?<amount>\d+)!|"                                                // 200!
+        + @"\b(?<count>two|three|four|five|six)\b|"                          // three
+        + @"\d[\d.]*")]                                                      // any other number
     private static partial Regex Claims { get; }
 
     public static IEnumerable<string> FindWrongTexts(Content content) =>
@@ -159,7 +164,7 @@ static unsafe partial class SkillTextCheck
 
     static int GetPressedButton(double second, int ownSkill, bool isAlone) => second switch
     {
-        0.05 => ownSkill,
+        0.05 => ownSkill,   // in tick 3
         _ when isAlone => 0,
         1 => AttackButton,
         1.5 => ownSkill,

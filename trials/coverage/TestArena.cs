@@ -17,7 +17,7 @@ sealed unsafe class TestArena : IDisposable
         Content = content;
         var config = content.NewConfig();
         config.MatchModeType = MatchModeType.Practice;
-        config.TotalField = 1;
+        config.TotalField = 1;   // Opponents stop buying early in a player's first match.
         Frame = new MatchSetup(new MatchRules(), content.Assets, config, PlayerCount: 2, Seed: 1).FirstFrame();
         foreach (var entity in Frame.All()) Frame.Destroy(entity);
         Frame.Disable<LobbySystem>();
@@ -140,8 +140,7 @@ sealed unsafe class TestArena : IDisposable
     /// <summary>Damages or heals a unit, and runs the match so that other effects can react.</summary>
     /// <returns>health that the unit has lost after the given number of ticks</returns>
     public Fp Hit(EntityRef attacker, EntityRef target, int damage, bool isBasic = false,
-        DamageType type = DamageType.None,
-        bool isCritical = false, int ticks = 15)
+        DamageType type = DamageType.None, bool isCritical = false, int ticks = 15)
     {
         Fp oldHealth = this[target].BaseStats.Health.Value;
         var hit = new SkillObject

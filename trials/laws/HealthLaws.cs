@@ -117,18 +117,19 @@ static unsafe class HealthLaws
         new("health, energy, shields, gold and speed stay within their limits", static tracked =>
         {
             ref readonly var stats = ref tracked.Data.BaseStats;
-            return stats.Health.Value > stats.Health.MaxValue
-                ? $"{stats.Health.Value.ToDouble():0} health of {stats.Health.MaxValue.ToDouble():0}"
-                : stats.Energy.Value < 0 || stats.Energy.Value > stats.Energy.MaxValue
-                    ? $"{stats.Energy.Value.ToDouble():0} energy"
-                : stats.Shield.Value < 0 || stats.Shield.Value > stats.Shield.MaxValue
-                    ? $"a shield of {stats.Shield.Value.ToDouble():0}"
-                : tracked.Data.Coins < 0 ? $"{tracked.Data.Coins.ToDouble():0} gold"
-                : tracked.StaysAlive && (stats.Speed.ModifiedValue < tracked.Data.MinSpeed
-                    || stats.Speed.ModifiedValue > 10)
-                    ? $"a speed of {stats.Speed.ModifiedValue.ToDouble():0.0}"
-                : stats.Toughness.ModifiedValue > 1 ? $"a toughness of {stats.Toughness.ModifiedValue.ToDouble():0.0}"
-                    : null;
+            Fp speed = stats.Speed.ModifiedValue;
+            if (stats.Health.Value > stats.Health.MaxValue)
+                return $"{stats.Health.Value.ToDouble():0} health of {stats.Health.MaxValue.ToDouble():0}";
+            if (stats.Energy.Value < 0 || stats.Energy.Value > stats.Energy.MaxValue)
+                return $"{stats.Energy.Value.ToDouble():0} energy";
+            if (stats.Shield.Value < 0 || stats.Shield.Value > stats.Shield.MaxValue)
+                return $"a shield of {stats.Shield.Value.ToDouble():0}";
+            if (tracked.Data.Coins < 0) return $"{tracked.Data.Coins.ToDouble():0} gold";
+            if (tracked.StaysAlive && (speed < tracked.Data.MinSpeed || speed > 10))
+                return $"a speed of {speed.ToDouble():0.0}";
+            if (stats.Toughness.ModifiedValue > 1)
+                return $"a toughness of {stats.Toughness.ModifiedValue.ToDouble():0.0}";
+            return null;
         }),
     ];
 

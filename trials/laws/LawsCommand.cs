@@ -67,7 +67,7 @@ static class LawsCommand
         var observer = new MatchObserver(rewindableMatch);
         while (!match.IsOver(frame))
         {
-            observer.Run(match.GetNextInput(frame));
+            observer.Run(match.CreateNextInput(frame));
             if (match.IsOver(frame)) break;   // the end of a match removes everything at once
             foreach (var (law, tracked, description) in observer.FindViolations(laws))
             {

@@ -81,11 +81,13 @@ static class MatchLaws
         }),
 
         new("bots control the heroes of absent players, and no others", static tracked =>
-            tracked.CountTicks(tracked.Player != null
-                && tracked.Frame.Get<PlayerData>(tracked.Entity)
-                    .AITakeover != tracked.Observer.IsAway(tracked.Slot)) == ToleranceTicks
-                ? tracked.Observer.IsAway(tracked.Slot) ? "no bot plays for the absent player"
-                    : "a bot plays although the player is present" : null),
+        {
+            bool isAway = tracked.Observer.IsAway(tracked.Slot);
+            bool hasBot = tracked.Frame.Get<PlayerData>(tracked.Entity).AITakeover;
+            bool isWrong = tracked.Player != null && hasBot != isAway;
+            if (tracked.CountTicks(isWrong) != ToleranceTicks) return null;
+            return isAway ? "no bot plays for the absent player" : "a bot plays although the player is present";
+        }),
 
         new("kills and deaths add up", static tracked =>
         {
@@ -121,8 +123,8 @@ static class MatchLaws
 
         new("no skill object stays on a hero after its owner has left the match", static tracked =>
             tracked.CountTicks(tracked.Observer.OrphanedObjects.ContainsKey(tracked.Entity)) == 10 * MatchPlan.TickRate
-                ? $"{PrototypeOf(tracked.Frame, tracked.Observer.OrphanedObjects[tracked.Entity])} has been there for "
-                    + $"10 s"
+                ? $"{PrototypeOf(tracked.Frame, tracked.Observer.OrphanedObjects[tracked.Entity])} "
+                    + "has been there for 10 s"
                 : null),
     ];
 

@@ -116,15 +116,8 @@ sealed class MatchObserver
                     AttachedEffects.Add(new(entity, effect.Mark.Target, effect, effect.Mark.Timer));
                 else if (effect.Field == EffectData.STATS && (effect.Stats.Flags & EffectFlags.Restore) != 0
                     && effect.Stats.Applied)
-                    AttachedEffects.Add(new(entity, item.Target, effect, GetLifetime(item)));
+                    AttachedEffects.Add(new(entity, item.Target, effect, item.GetLifetime(Frame)));
         }
-    }
-
-    Fp GetLifetime(in ItemData item)
-    {
-        foreach (ref var behavior in Frame.Open(item.BehaviorData))
-            if (behavior.Field == BehaviorData.TIMEDDESTROY) return behavior.TimedDestroy.Timeout;
-        return Fp.Max;
     }
 
     public Frame GetFrame(int tick) => match.GetFrame(tick);

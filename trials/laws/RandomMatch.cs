@@ -9,9 +9,8 @@ namespace Velmora.Trials;
 /// </summary>
 sealed class RandomMatch
 {
-    const int TicksPerSecond = MatchPlan.TickRate, MaxLobbyTicks = 150 * TicksPerSecond, MinPlaySeconds = 60,
-        MaxPlaySeconds = 300,
-        TicksUntilBot = TicksPerSecond;
+    const int TicksPerSecond = MatchPlan.TickRate, MaxLobbyTicks = 150 * TicksPerSecond;
+    const int MinPlaySeconds = 60, MaxPlaySeconds = 300, TicksUntilBot = TicksPerSecond;
 
     static readonly FpVec2 Middle = new(-11, 5);
 
@@ -35,7 +34,7 @@ sealed class RandomMatch
         int teamSize = modeRules.TeamSize;
         int seats = 2 * teamSize;
         bool isAlone = modeRules.Seats == 1;
-        bool isOpen = modeRules.Opponents == Opponents.Strangers;
+        bool isAgainstStrangers = modeRules.Opponents == Opponents.Strangers;
         int playerCount = seats;
         if (isAlone) playerCount = 1;
         else if (mode != MatchModeType.LadderMatching) playerCount = random.Next(1, seats + 1);
@@ -66,7 +65,9 @@ sealed class RandomMatch
                 CDReduction = random.Next(3), Speed = random.Next(20),
             };
             players[slot] = new(new(random.Next()), slot, ProvokingPlayer.WithHero(player, config, hero));
-            joinTicks[slot] = isOpen || isAlone || random.Next(8) > 0 ? 2 : random.Next(2, 60 * TicksPerSecond);
+            // Against strangers, all players must confirm, so nobody joins late.
+            bool joinsAtOnce = isAgainstStrangers || isAlone || random.Next(8) > 0;
+            joinTicks[slot] = joinsAtOnce ? 2 : random.Next(2, 60 * TicksPerSecond);
             if (isAlone) leaveTicks[slot] = int.MaxValue / 2;
             else PlanAbsence(slot, joinTicks[slot]);
         }
@@ -85,7 +86,7 @@ sealed class RandomMatch
             || playStartTick > 0 && frame.Tick - playStartTick > maxPlayTicks;
 
     /// <summary>Returns the players' input for the next tick.</summary>
-    public TickInput GetNextInput(Frame frame)
+    public TickInput CreateNextInput(Frame frame)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {

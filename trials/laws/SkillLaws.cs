@@ -43,6 +43,7 @@ static class SkillLaws
                 && tracked.Frame.Get<Abilities>(tracked.Entity).IsAutoAttack) == 2 * MatchPlan.TickRate
                 ? "has stood idle for 2 s with the automatic attack on" : null),
 
+        // GetCd(0): practice mode can reset the hero to skill level 0 during the cast.
         new("a cooldown isn't longer than the skill states", static tracked => FindInSkills(button =>
             tracked.GetAbility(button).TimeControl is var timer && timer.Time > timer.GetCd(0)
                 ? $"skill {button} cools down for {timer.Time.ToDouble():0.0} s, not {timer.GetCd(1).ToDouble():0.0}"
@@ -79,8 +80,8 @@ static class SkillLaws
     /// </param>
     static bool IsIgnored(TrackedHero tracked, int button, ref int pendingTick, bool isPressed)
     {
-        ref int requestTick =
-            ref tracked.GetCounter(button);   // tick of the request itself
+        // Tick of the request itself. It isn't pendingTick, because each line that calls GetCounter has its own number.
+        ref int requestTick = ref tracked.GetCounter(button);
         if (isPressed && tracked.GetPreviousAbility(button) is { State: AbilityState.Ready, TimeControl.Enabled: true })
         {
             requestTick = tracked.Frame.Tick;

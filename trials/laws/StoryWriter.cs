@@ -29,8 +29,7 @@ static class StoryWriter
         foreach (var tracked in observer.Heroes)
             if (string.Join(", ", DescribeChanges(tracked)) is { Length: > 0 } changes)
                 story.Add($"{(observer.Frame.Tick - violationTick) / (double)MatchPlan.TickRate,7:0.00} s  "
-                    + $"{tracked.Name} "
-                    + $"{changes}");
+                    + $"{tracked.Name} {changes}");
     }
 
     static IEnumerable<string> DescribeChanges(TrackedHero tracked)

@@ -34,8 +34,7 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     void Join(ClientGroup clients, int clientIndex)
     {
         var link = new SimulatedLink(relay, CreateSettings(), seed + clientIndex, conditions.Delay / 1000.0,
-            conditions.Jitter / 1000.0,
-            conditions.Loss / 100.0);
+            conditions.Jitter / 1000.0, conditions.Loss / 100.0);
         clients.Join(clientIndex, content, link, clientIndex, clientIndex < players.Length
             ? players[clientIndex] : null);
     }

@@ -33,7 +33,7 @@ sealed class MatchPlan
         config.AiPlayerCount = bots;
         config.IsFillAi = heroes == null;
         config.GameNetMode = GameNetMode.Local;
-        config.TotalField = 3;
+        config.TotalField = FirstMatches.Count;   // Bots are easier in a player's first matches.
         config.LobbyTime = 1;
         var plan = new MatchPlan { Config = config, ArePlayersAbsent = heroes != null };
         for (int i = 0; i < heroes?.Length; i++)
@@ -56,7 +56,7 @@ sealed class MatchPlan
         config.PlayersCount = seats;
         config.AiPlayerCount = seats - clients;
         config.IsFillAi = true;
-        config.TotalField = 3;
+        config.TotalField = FirstMatches.Count;
         config.LobbyTime = 5;
         var plan = new MatchPlan { Config = config };
         for (int i = 0; i < clients; i++)
