@@ -9,11 +9,8 @@ public abstract class EntityViews : Component
     /// <summary>Squared distance from which a move counts as a teleport and isn't smoothed.</summary>
     const float TeleportDistanceSquared = 9;
 
-    /// <summary>Share of a correction that is left after each rendered frame.</summary>
-    const float RemainingErrorShare = .85f;
-
-    /// <summary>Squared lengths between which a correction is spread. All others are applied at once.</summary>
-    const float MinSpreadErrorSquared = .01f, MaxSpreadErrorSquared = 4;
+    /// <summary>Share of the remaining correction of a misprediction that a view covers per second.</summary>
+    const float CorrectionSpeed = 10;
 
     /// <summary>
     /// Maximum number of ticks between two rendered frames. After more ticks, views show the new state without
@@ -33,11 +30,13 @@ public abstract class EntityViews : Component
     sealed class ViewState
     {
         public EntityView View = null!;
-        public Vector2 LastPosition, CurrentPosition, Step, Error;
-        public bool IsInFrame, IsVerified;
 
-        /// <summary>Whether <see cref="Step"/> is known. It isn't after a correction, which is no movement.</summary>
-        public bool HasStep;
+        /// <summary>
+        /// Position in the last tick, movement in that tick, and the rest of a correction that the player hasn't seen
+        /// yet.
+        /// </summary>
+        public Vector2 CurrentPosition, Step, Error;
+        public bool IsInFrame, IsVerified;
         public int CreationTick;
     }
 
@@ -68,11 +67,14 @@ public abstract class EntityViews : Component
     {
         Instance = this;
         MatchSimulation.Session!.TickVerified += MarkVerified;
+        MatchSimulation.Session.ShownTickRepeated += CorrectPositions;
     }
 
     protected override void OnDestroy()
     {
-        if (MatchSimulation.Session is { } session) session.TickVerified -= MarkVerified;
+        if (MatchSimulation.Session is not { } session) return;
+        session.TickVerified -= MarkVerified;
+        session.ShownTickRepeated -= CorrectPositions;
     }
 
     /// <summary>Marks the predicted entities that also exist in the verified frame.</summary>
@@ -128,9 +130,7 @@ public abstract class EntityViews : Component
         var state = freeStates.Count > 0 ? freeStates.Pop() : new();
         state.View = view;
         state.CurrentPosition = GetPosition(frame, entity);
-        state.LastPosition = state.CurrentPosition;
         state.Step = default;
-        state.HasStep = false;
         state.Error = default;
         state.CreationTick = frame.Tick;
         state.IsVerified = ExistsIn(MatchSimulation.Verified!, view);
@@ -161,29 +161,32 @@ public abstract class EntityViews : Component
         var place = GetPosition(frame, entity);
         if (ticksPassed != 0)
         {
-            // This comes first, because it needs the last position and step.
-            state.HasStep = !state.HasStep || !SpreadCorrection(state, place);
-            (state.LastPosition, state.CurrentPosition) = (state.CurrentPosition, place);
-            bool hasWalked = ticksPassed > 0 && state.HasStep
-                && Vector2.DistanceSquared(place, state.LastPosition) < TeleportDistanceSquared;
-            state.Step = hasWalked ? (place - state.LastPosition) / ticksPassed : default;
+            var movement = place - state.CurrentPosition;
+            bool hasWalked = ticksPassed > 0 && movement.LengthSquared() < TeleportDistanceSquared;
+            state.Step = hasWalked ? movement / ticksPassed : default;
+            state.CurrentPosition = place;
         }
-        state.Error *= RemainingErrorShare;
+        state.Error *= MathF.Exp(-CorrectionSpeed * App.FrameTime);
         // Interpolates between the positions in the last two ticks.
         float tickFraction = (float)(MatchSimulation.Session?.TickFraction ?? 1);
         state.View.ApplyTransform(new(state.CurrentPosition - state.Step * (1 - tickFraction), place, state.Error));
         state.View.UpdatePosition();
     }
 
-    /// <summary>Spreads the correction of a misprediction over several frames, so that the view doesn't jump.</summary>
-    /// <returns>whether there was anything to correct</returns>
-    bool SpreadCorrection(ViewState state, Vector2 place)
+    /// <summary>
+    /// Moves the views to where their entities really were in the tick that the player saw last. The correction is
+    /// spread over several rendered frames, so that nothing jumps.
+    /// </summary>
+    void CorrectPositions(Frame frame)
     {
-        if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return false;
-        var error = state.CurrentPosition + state.Step * ticksPassed - place;
-        if (error.LengthSquared() is not (> MinSpreadErrorSquared and < MaxSpreadErrorSquared)) return false;
-        state.Error += error;
-        return true;
+        foreach (var state in viewStates)
+        {
+            if (!ExistsIn(frame, state.View) || !frame.Has<Transform2D>(state.View.Entity)) continue;
+            var place = GetPosition(frame, state.View.Entity);
+            var error = state.CurrentPosition - place;
+            if (error.LengthSquared() < TeleportDistanceSquared) state.Error += error;
+            state.CurrentPosition = place;
+        }
     }
 
     void Remove(ViewState state, int index)

@@ -131,7 +131,12 @@ public sealed class RelaySession : Session
         link.Update(seconds);
         if (link.NextTick <= Verified.Tick) Restart();
         int firstTick = Verified.Tick;
-        while (Verified.Tick < firstTick + MaxTicksPerUpdate && link.Receive(closedTick)) RunVerified(closedTick);
+        int shownTick = predictedTick;
+        while (Verified.Tick < firstTick + MaxTicksPerUpdate && link.Receive(closedTick))
+        {
+            RunVerified(closedTick);
+            if (Verified.Tick == shownTick) OnShownTickRepeated(Verified);
+        }
         bool hasNewTicks = Verified.Tick != firstTick;
         bool isLimitReached = Verified.Tick == firstTick + MaxTicksPerUpdate;
         secondsWithoutTick = hasNewTicks ? 0 : secondsWithoutTick + seconds;
@@ -169,7 +174,12 @@ public sealed class RelaySession : Session
             if (target > Verified.Tick) predictedFrame.CopyFrom(Verified);
             predictedTick = Verified.Tick;
         }
-        for (; predictedTick < target; predictedTick++) Predict(predictedTick + 1);
+        while (predictedTick < target)
+        {
+            Predict(predictedTick + 1);
+            predictedTick++;
+            if (predictedTick == shownTick) OnShownTickRepeated(predictedFrame);
+        }
     }
 
     void Restart()

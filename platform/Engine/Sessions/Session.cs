@@ -27,6 +27,14 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     /// <summary>Raised after each verified tick with its frame, for checksums, recordings and timelines.</summary>
     public event Action<Frame>? TickVerified;
 
+    /// <summary>
+    /// Raised when the tick that the player saw last has been run again, with inputs that have arrived since. Compare
+    /// its frame with what the player saw to find out what was mispredicted.
+    /// </summary>
+    public event Action<Frame>? ShownTickRepeated;
+
+    protected void OnShownTickRepeated(Frame frame) => ShownTickRepeated?.Invoke(frame);
+
     /// <summary>All ticks whose input is final. The match can be replayed from them.</summary>
     public abstract TickLog Recording { get; }
 

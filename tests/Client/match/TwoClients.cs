@@ -16,7 +16,8 @@ sealed class TwoClients : IDisposable
     readonly StringWriter trace = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    public TwoClients(int otherTeam)
+    /// <param name="ping">round-trip time of both clients, in milliseconds</param>
+    public TwoClients(int otherTeam, int ping = 60)
     {
         var config = GameData.Content.NewConfig();
         config.Seed = 3;
@@ -45,7 +46,7 @@ sealed class TwoClients : IDisposable
         Trace.Out = trace;
         otherSession.Events.Subscribe<EventMessageBroadcast>(this, e => ReceivedMessages.Add(e.InputMessage));
 
-        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: .03),
+        RelaySession Client(int slot) => new(new SimulatedLink(relay, config.ToByteArray(), slot, delay: ping / 2000.0),
             GameData.Content.NewMatch, slot);
     }
 
