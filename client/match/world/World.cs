@@ -186,8 +186,17 @@ public sealed class World : Node
     void DrawFiguresSeparately(Painter painter)
     {
         bool hasBegun = false;
+        // Heroes come first, because there isn't room for a whole wave of minions that appears from the fog.
+        DrawSeparately(painter, isHero: true, ref hasBegun);
+        DrawSeparately(painter, isHero: false, ref hasBegun);
+        if (hasBegun) painter.EndFigures();
+    }
+
+    void DrawSeparately(Painter painter, bool isHero, ref bool hasBegun)
+    {
         foreach (var view in views)
         {
+            if (view is CharacterEntityView { Type: UnitType.Hero } != isHero) continue;
             var contour = view.UpdateContour();
             if (!view.IsDrawnSeparately && contour == null) continue;
             if (!hasBegun) painter.BeginFigures(EntityView.GetFigureSize(this));
@@ -195,6 +204,5 @@ public sealed class World : Node
             contour?.DrawSeparately(painter);
             if (view.IsDrawnSeparately) view.DrawSeparately(painter);
         }
-        if (hasBegun) painter.EndFigures();
     }
 }
