@@ -17,6 +17,12 @@ public sealed class GameWindow : Game
 {
     const float ScriptFrameTime = 1 / 60f;
 
+    /// <summary>
+    /// Milliseconds between two updates while the window is minimized. A match still sends its inputs in time, and
+    /// sounds that call the player back are on time.
+    /// </summary>
+    const int MinimizedPause = 60;
+
     /// <summary>Number of rendered frames that the driver may queue if there is no window.</summary>
     const int MaxQueuedFrames = 8;
 
@@ -190,8 +196,13 @@ public sealed class GameWindow : Game
         if (app.IsClosing) Exit();
     }
 
-    // Nobody sees a minimized window, so drawing it would only waste power.
-    protected override bool BeginDraw() => !WindowSize.IsMinimized(Window.Handle) && base.BeginDraw();
+    // Nobody sees a minimized window, so drawing it, or updating it as often as usual, would only waste power.
+    protected override bool BeginDraw()
+    {
+        if (!WindowSize.IsMinimized(Window.Handle)) return base.BeginDraw();
+        if (script == null) Thread.Sleep(MinimizedPause);
+        return false;
+    }
 
     protected override void EndDraw()
     {
