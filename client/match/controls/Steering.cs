@@ -104,8 +104,8 @@ public sealed partial class InputManager
     }
 
     /// <summary>
-    /// Disables the hero's skills while it is stunned or busy, and returns whether it is stunned or busy. A held skill
-    /// is released without being used.
+    /// Disables the hero's skills while it is stunned or busy, except for skills that it can then use. Returns whether
+    /// it is stunned or busy. A held skill is released without being used.
     /// </summary>
     unsafe bool LockSkills(Frame frame, in CharacterData unit)
     {
@@ -115,14 +115,16 @@ public sealed partial class InputManager
             || frame.Has<Abilities>(entity) && frame.Get<Abilities>(entity).IsDisableOtherAbility(frame);
         for (int i = 0; i < 3; i++)
         {
-            var ability = areSkillsLocked ? frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + i)
-                : null;
-            bool isLocked = ability != null && !ability->UnControlled;
+            bool isLocked = areSkillsLocked
+                && IsLockable(frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + i));
             specialEffects[i].SetNonRelease(isLocked);
             if (isLocked && skillButtons[i].GetActiveState()) skillButtons[i].SetActiveState(false);
         }
         return areSkillsLocked;
     }
+
+    /// <summary>Returns whether the hero can't use this skill while it is stunned or busy.</summary>
+    static unsafe bool IsLockable(Ability* ability) => ability != null && !ability->UnControlled;
 
     void UpdateAim(Frame frame)
     {
@@ -188,7 +190,8 @@ public sealed partial class InputManager
             Fp remainingDuration = 0, duration = 0;
             if (ability != null) remainingDuration = GetRemainingDuration(*ability, out duration);
             specialEffects[i].ShowDuration(remainingDuration, duration);
-            bool isReady = UpdateButton(skillButtons[i], remainingCooldown, ability != null && !areSkillsLocked);
+            bool isUsable = ability != null && !(areSkillsLocked && IsLockable(ability));
+            bool isReady = UpdateButton(skillButtons[i], remainingCooldown, isUsable);
             if (isReady) specialEffects[i].ShowReadyEffect();
         }
         Fp healCooldown = abilities.Recovery.TimeControl.Time;

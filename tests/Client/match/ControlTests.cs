@@ -338,6 +338,35 @@ public sealed class ControlTests : IDisposable
         Assert.Equal([message], MessagesUI.AddTo(match.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
     }
 
+    /// <summary>Lady Halo's second skill ends stuns. Its cooldown may end while she is stunned.</summary>
+    [Theory, InlineData("shengnv", true), InlineData("dianmao", false)]
+    public void Skill_becomes_ready_during_a_stun_only_if_it_can_be_used_then(string hero, bool isReady)
+    {
+        match.Dispose();
+        match = new(hero);
+        LearnSkills();
+        ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
+        unit.PlayerState = PlayerState.Stunned;
+        unit.StateTime = 10;
+        SetCooldown(5);
+        Assert.False(CanUseSkill());
+        SetCooldown(0);
+        Assert.Equal(isReady, CanUseSkill());
+
+        bool CanUseSkill()
+        {
+            match.Run(.1f);
+            match.TakeTrace("input");
+            match.App.Keys.PressKey(Key.W);
+            match.Run(.1f);
+            match.App.Keys.ReleaseKey(Key.W);
+            return match.TakeTrace("input").Any(static input => input.Contains("skillId=2"));
+        }
+
+        unsafe void SetCooldown(Fp seconds) => match.Frame.Get<Abilities>(match.Me)
+            .GetAbility(match.Frame, AbilityType.Skill_2)->TimeControl.Time = seconds;
+    }
+
     [Fact]
     public void Input_is_dropped_when_the_connection_stays_lost()
     {
