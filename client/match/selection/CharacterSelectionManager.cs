@@ -44,6 +44,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     PlayerRecords records = null!;
     string hint = "";
     int shownSeconds = -1, lastTick;
+    bool mustChooseSoon;                                    // whether the player's time to choose is almost over
     float tempTime;                                         // seconds since the last sound of the countdown
     bool hasBegun, isLeaving;
 
@@ -151,6 +152,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         bool mustWait = isLock || isBanPickMatch && !isBanPick;
         string hintKey = mustWait ? "等待其他玩家选择英雄" : "选择您的英雄";
         ShowHint(isAdjusting ? AdjustmentHint : hintKey);
+        CloseLateOffer(frame);
         // The last countdown is rounded up, so that it ends with 1.
         int secondsLeft = isAdjusting ? Math.Min(AdjustmentTime, (int)(AdjustmentTime + 1 - global.GameTime))
             : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
@@ -159,8 +161,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
             shownSeconds = secondsLeft;
             // Moves the clock to the front, so that no dialog hides it.
             Scene.Root.Add(TimeLeft);
-            // Closes an offer to buy a hero, because the player would get a random hero while they decide.
-            if (secondsLeft == AdjustmentTime && !isAdjusting) HideOffer();
             if (isAdjusting) ShowNames(frame);
             TimeLeft.Text = global.isBanPick && !isAdjusting ? "" : secondsLeft.ToString("00");
             if (secondsLeft <= AdjustmentTime) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
@@ -170,6 +170,20 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         if (tempTime < 1) return;
         tempTime = 0;
         GUISoundManager.Instance?.PlayCountDown3SSound();
+    }
+
+    /// <summary>
+    /// Closes an offer to buy a hero before the player's time to choose is over, because the player would get a random
+    /// hero while they decide. In ladder matches, each turn has its own time.
+    /// </summary>
+    void CloseLateOffer(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        bool isChoosing = global.Status == GamePlayStatus.Lobby && (!isBanPickMatch || isBanPick);
+        Fp timeLeft = isBanPickMatch ? global.BanPickTime : frame.Config.LobbyTime - global.GameTime;
+        bool wasLate = mustChooseSoon;
+        mustChooseSoon = isChoosing && timeLeft < AdjustmentTime + 1;
+        if (mustChooseSoon && !wasLate) HideOffer();
     }
 
     void ShowHint(string hintKey)

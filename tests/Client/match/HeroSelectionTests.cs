@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Client.Shop;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -53,6 +54,38 @@ public sealed class HeroSelectionTests : IDisposable
             foreach (ref var bot in frame.Open(frame.Global.Bots(0)))
                 if (bot is { Lock: true, HeroIndex: >= 0 }) return true;
             return false;
+        }
+    }
+
+    /// <summary>
+    /// While the player thinks about buying a hero, their time may end, and they would get a random hero. In ladder
+    /// matches, each turn has its own time.
+    /// </summary>
+    [Theory, InlineData(MatchModeType.AIMatching), InlineData(MatchModeType.LadderMatching)]
+    public void Offer_to_buy_a_hero_closes_shortly_before_the_players_time_ends(MatchModeType mode)
+    {
+        var config = LocalMatch.CreateConfig(mode, playerCount: 6, seed: 7, "zh-CN");
+        config.GameNetMode = GameNetMode.Local;
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        var session = new LocalSession(GameData.Content.NewMatch(config), 0);
+        for (int slot = 0; slot < 6; slot++)
+            session.SendRecord(slot, new RuntimePlayer { TeamID = slot / 3, HeroIndex = -1, IsConfirmStartGame = true,
+                Nickname = "P" + slot });
+        var match = new GameScene(session);
+        test.App.Scenes.Load(match);
+        test.RunUntil(static () => Status == GamePlayStatus.Lobby);
+        test.Run(.5f, .1f);
+        PurchaseDialog.Open(match, Offer.OfHero(GameData.Heroes[^1]), static () => { });
+        var offer = match.Root.GetComponentInChildren<ShopBuyView>()!;
+        test.RunUntil(() => GetTimeLeft() < 7);
+        Assert.True(offer.IsOpen);
+        test.RunUntil(() => GetTimeLeft() < 5);
+        Assert.False(offer.IsOpen);
+
+        Fp GetTimeLeft()
+        {
+            ref var global = ref session.Verified.Global;
+            return global.isBanPick ? global.BanPickTime : config.LobbyTime - global.GameTime;
         }
     }
 
