@@ -14,6 +14,9 @@ static class ChatItem
 
     const float MinWidth = 130;
 
+    /// <summary>Returns whether a bubble can show the whole text. Players can't write more in a message.</summary>
+    public static bool Fits(string text) => CountFitting(text) == text.Length;
+
     /// <summary>Returns how many characters of a text fit into a bubble.</summary>
     public static int CountFitting(string text)
     {

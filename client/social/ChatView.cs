@@ -70,8 +70,7 @@ public sealed partial class ChatView()
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
-        textField = new(inputField, ChatMessage.MaxLength) { Fits = static text =>
-            ChatItem.CountFitting(text) == text.Length };
+        textField = new(inputField, ChatMessage.MaxLength) { Fits = ChatItem.Fits };
         textField.Submitted += _ =>
         {
             OnSending();

@@ -94,6 +94,20 @@ public sealed class MatchChatTests
         // The first message needs two rows, and the reply is below it.
         Assert.True(lines[0].Size.Y > lines[1].Size.Y * 1.5f);
         Assert.Equal(lines[0].Size.Y, lines[1].Position.Y);
+
+        // The friend answers while the panel is closed, and then while it shows another page.
+        Tap("messageButton");
+        await chat.Send(conversation, "hf");
+        await Until(() => Find("messageButton").Find("redDot").Visible);
+        Assert.True(TapChatAPI.Instance.isUnreadMessages[user.Id]);
+        Tap("messageButton");
+        Assert.False(TapChatAPI.Instance.isUnreadMessages[user.Id]);
+        Tap("toggle3");
+        await chat.Send(conversation, "bye");
+        await Until(() => Find("toggleRedDot").Visible);
+        Assert.True(TapChatAPI.Instance.isUnreadMessages[user.Id]);
+        Tap("toggle2");
+        Assert.False(TapChatAPI.Instance.isUnreadMessages[user.Id]);
         Tap("closeTalk");
         Assert.False(Find("friendContent").Children[0].Find("redDot").Visible);
 

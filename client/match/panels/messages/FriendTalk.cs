@@ -1,4 +1,5 @@
 using System.Globalization;
+using Velmora.Client.Social;
 using Velmora.Screen.Text;
 
 namespace Velmora.Client.Match;
@@ -25,7 +26,7 @@ public sealed partial class SignalView
             row.Find("redDot").Visible = friendChatItems[index].IsUnread;
         };
         friendContent.OnTap(index => OpenConversation(friendChatItems[index]), "chatBtn");
-        friendInputField = new(friendInput, ChatMessage.MaxLength);
+        friendInputField = new(friendInput, ChatMessage.MaxLength) { Fits = ChatItem.Fits };
         friendInputField.Submitted += _ => SendAndClose(friendInputField, Reply);
     }
 
@@ -35,7 +36,6 @@ public sealed partial class SignalView
         openConversation?.Show(isOpen: false);
         openConversation = item;
         openConversation?.Show(isOpen: true);
-        if (item != null) _ = TapChatAPI.Instance.OnRead(item.UserId);
         friendContent.Visible = item == null;
         friendContent.Refresh();
         ShowPage();
@@ -54,10 +54,7 @@ public sealed partial class SignalView
     {
         var item = friendChatItems.Find(chat => chat.UserId == userId);
         if (!IsOpen) redDot.Visible = true;
-        else if (openConversation?.UserId == userId)
-            _ = TapChatAPI.Instance.OnRead(userId);          // the player sees the message
-        if (!isReply && openConversation?.UserId != userId && toggles.SelectedIndex != FriendsPage)
-            toggleRedDot.Visible = true;
+        if (!isReply && toggles.SelectedIndex != FriendsPage) toggleRedDot.Visible = true;
         if (item == null)
         {
             var page = friends.Add(App.Screens.BuildPart("messages", "talk"));

@@ -115,15 +115,17 @@ public sealed partial class SignalView
         ShowPage();
     }
 
+    /// <summary>Shows the selected page. Private messages on it count as read if the panel is open.</summary>
     void ShowPage()
     {
         int page = toggles.SelectedIndex;
         for (int i = 0; i < scrollRects.Length; i++) scrollRects[i].Visible = i == page;
         empty.Visible = lists[page].Count == 0;
         empty.Find<Widget>("line").Text = MenuManager.Localization(hints[page]);
-        bool isPrivate = openConversation != null && page == FriendsPage;
-        friendInput.Visible = isPrivate;
-        input.Visible = scope.Visible = !isPrivate && !MatchSimulation.IsWatching;
+        var conversation = page == FriendsPage ? openConversation : null;
+        if (IsOpen && conversation != null) _ = TapChatAPI.Instance.OnRead(conversation.UserId);
+        friendInput.Visible = conversation != null;
+        input.Visible = scope.Visible = conversation == null && !MatchSimulation.IsWatching;
     }
 
     /// <summary>Switches between messages to the player's team and messages to all players.</summary>
