@@ -36,7 +36,7 @@ static class CashFinishItem
         var cash = row.Find<Widget>("addCashTxt");
         cash.Text = $"<color={(tickets < 0 ? TicketLossColour : TicketGainColour)}>{FormatSigned(tickets)}</color>";
         var compensation = row.Find<Widget>("compensate");
-        compensation.Visible = isBest && !hasWon;
+        compensation.Visible = isBest && !hasWon && scores.CountsFor(hero);
         compensation.Text = MenuManager.Localization("天梯补偿") + "20%";
         if (compensation.Visible) cash.Position.Y -= BonusHeight;
     }
