@@ -97,6 +97,8 @@ public static class ReplayDataManager
                 game.Recording.Save(file, ((RuntimeConfig)game.Setup.Config).ToByteArray());
             File.WriteAllText(FileOf(Db), PackedData);
             if (checksums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(checksums));
+            // Otherwise a power cut could leave a replay with empty files.
+            foreach (string file in Directory.GetFiles(temporaryFolder)) FileReplacement.Flush(file);
             Directory.Move(temporaryFolder, folder);
             Log.Message("save replay file success. File path:" + Path.GetDirectoryName(folderPath));
             return true;

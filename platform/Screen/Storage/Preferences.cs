@@ -7,8 +7,8 @@ namespace Velmora.Screen.Storage;
 
 /// <summary>
 /// The settings of this device: numbers and texts by name, in one file in the user's settings folder. The
-/// file is replaced as a whole, so that a crash leaves the old file or the new one. A damaged file is renamed. Several
-/// windows share the file, so each window writes only what it has changed.
+/// file is replaced as a whole, so that a crash leaves the old file or the new one. A damaged file is renamed, and its
+/// copy takes its place. Several windows share the file, so each window writes only what it has changed.
 /// </summary>
 public sealed class Preferences
 {
@@ -16,6 +16,11 @@ public sealed class Preferences
     readonly bool isPrivate;
     readonly JsonObject values;
     readonly HashSet<string> changedKeys = [];
+
+    /// <summary>The content of the file since the last <see cref="BackUp"/>; null if the copy is up to date.</summary>
+    string? newContent;
+
+    string CopyPath => file + ".copy";
 
     /// <param name="isPrivate">
     /// Whether the file contains secrets. <see cref="Save"/> then waits until they are on the disk, and on Unix only
@@ -66,7 +71,9 @@ public sealed class Preferences
             else stored.Remove(key);
         try
         {
-            Write(stored.ToJsonString());
+            string text = stored.ToJsonString();
+            Write(file, text, isFlushed: isPrivate);
+            newContent = text;
             changedKeys.Clear();                                    // after an error, the next call tries again
             SaveError = null;
         }
@@ -77,19 +84,31 @@ public sealed class Preferences
         }
     }
 
-    void Write(string text)
+    /// <summary>
+    /// Copies the saved changes to a second file, and waits until the copy is on the disk. After a power cut, the file
+    /// itself may be empty, because <see cref="Save"/> doesn't wait. Call this on another thread: it may take long.
+    /// </summary>
+    public void BackUp()
     {
-        Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
-        string newFile = file + ".new";
+        if (Interlocked.Exchange(ref newContent, null) is not { } text) return;
+        try { Write(CopyPath, text, isFlushed: true); }
+        catch (Exception e) when (e is IOException or UnauthorizedAccessException)
+        {
+            // The next call tries again, unless there is a newer content by then.
+            Interlocked.CompareExchange(ref newContent, text, null);
+        }
+    }
+
+    void Write(string path, string text, bool isFlushed)
+    {
+        Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(path))!);
+        string newFile = path + ".new";
         var options = new FileStreamOptions { Mode = FileMode.Create, Access = FileAccess.Write };
         if (isPrivate && !OperatingSystem.IsWindows())
             options.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
-        using (var stream = new FileStream(newFile, options))
-        {
-            stream.Write(Encoding.UTF8.GetBytes(text));
-            if (isPrivate) stream.Flush(flushToDisk: true);
-        }
-        File.Move(newFile, file, true);
+        using (var stream = new FileStream(newFile, options)) stream.Write(Encoding.UTF8.GetBytes(text));
+        if (isFlushed) FileReplacement.Commit(newFile, path);
+        else File.Move(newFile, path, true);
     }
 
     double? GetNumber(string key)
@@ -115,12 +134,27 @@ public sealed class Preferences
     {
         try
         {
-            if (!File.Exists(file)) return [];
-            if (Parse(File.ReadAllText(file)) is { } stored) return stored;
-            File.Move(file, FindFreeName(file + ".broken"));
-            return [];
+            if (File.Exists(file))
+            {
+                if (Parse(File.ReadAllText(file)) is { } stored) return stored;
+                File.Move(file, FindFreeName(file + ".broken"));
+            }
+            return RestoreCopy() ?? [];
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException) { return null; }
+    }
+
+    /// <summary>Puts the copy in the place of the file. Returns null if there is no intact copy.</summary>
+    JsonObject? RestoreCopy()
+    {
+        if (!File.Exists(CopyPath) || Parse(File.ReadAllText(CopyPath)) is not { } copy) return null;
+        try
+        {
+            File.Copy(CopyPath, file);
+            Console.Error.WriteLine($"{file} was damaged or missing. Its copy has taken its place");
+        }
+        catch (Exception e) when (e is IOException or UnauthorizedAccessException) { }  // the next start tries again
+        return copy;
     }
 
     /// <summary>Returns null if the text is damaged.</summary>

@@ -49,6 +49,7 @@ public sealed class GameWindow : Game
     RenderTarget2D? renderTarget;
     FrameLimiter frameLimiter = null!;
     float drawnScale, secondsSinceSave;
+    Task preferencesBackup = Task.CompletedTask;
     int framesSinceResize, offscreenFrames;
     bool isOffscreen;
     IFocus? focusedField;
@@ -191,6 +192,7 @@ public sealed class GameWindow : Game
             secondsSinceSave = 0;
             windowSize?.Save(Window.Handle, WindowPixels.X, WindowPixels.Y);
             app.Preferences.Save();
+            if (preferencesBackup.IsCompleted) preferencesBackup = Task.Run(app.Preferences.BackUp);
         }
         UpdateTextInput();
         if (app.IsClosing) Exit();

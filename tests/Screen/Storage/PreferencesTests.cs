@@ -93,4 +93,26 @@ public sealed class PreferencesTests : IDisposable
         preferences.Save();
         Assert.Equal((3, "{\"mode\":"), (preferences.GetInt("volume"), File.ReadAllText(name)));
     }
+
+    /// <summary>After a power cut, some file systems leave an empty file.</summary>
+    [Fact]
+    public void Lost_preferences_are_restored_from_their_copy()
+    {
+        var preferences = new Preferences(FilePath);
+        preferences.SetInt("mode", 2);
+        preferences.Save();
+        preferences.BackUp();
+        foreach (string? text in (string?[])["", "{\"mode\":", null])
+        {
+            if (text == null) File.Delete(FilePath);
+            else File.WriteAllText(FilePath, text);
+            Assert.Equal(2, new Preferences(FilePath).GetInt("mode"));
+            File.Delete(FilePath + ".copy");
+            preferences = new(FilePath);
+            Assert.Equal(2, preferences.GetInt("mode"));
+            preferences.SetInt("run", preferences.GetInt("run") + 1);
+            preferences.Save();
+            preferences.BackUp();
+        }
+    }
 }
