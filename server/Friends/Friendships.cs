@@ -29,7 +29,7 @@ sealed record WithdrawnFriendRequest(string other) : IPlayerRelation { public st
 sealed class Friendships(Database database, RowStore store, ConnectedPlayers players, Presences presences,
     Blocks blocks, Func<string, IPlatform?> findPlatform)
 {
-    const int MaxResults = ListFriends.MaxEntries, MaxFriendRequests = 1000, RecentMatches = 100;
+    const int MaxResults = ListFriends.MaxEntries, MaxFriendRequests = 1000, RecentMatches = 20;
 
     /// <summary>
     /// The time in which a friend request that was declined or withdrawn can't cause another notification.
@@ -210,14 +210,14 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             select friend_of_friend.data->>'{nameof(IPlayerRelation.other)}' from record friend
             join record friend_of_friend on friend_of_friend.class = '{Friendship.Class}'
                 and friend_of_friend.owner = friend.data->>'{nameof(IPlayerRelation.other)}'
-            where friend.class = '{Friendship.Class}' and friend.owner = @accountId
-            union all
-            select participant.owner from (
+            where friend.class = '{Friendship.Class}' and friend.owner = @accountId)
+        or exists (
+            select 1 from (
                 select substr(id, 1, length(id) - length(@accountId) - 1) as match from record
                 where class = '{MatchOutcome.Class}' and owner = @accountId
                 order by updated desc limit {RecentMatches}) played
             join record participant on participant.class = '{MatchOutcome.Class}'
-                and participant.id > played.match || ':' and participant.id < played.match || ';'))
+                and participant.id = played.match || ':' || other.id))
         """;
 
     static readonly string HasPlayedSql =

@@ -5,6 +5,11 @@ namespace Velmora.Server;
 /// <summary>The leaderboard: players by the score from their matches.</summary>
 sealed class Leaderboard(Database database)
 {
+    /// <summary>
+    /// Maximum entries to skip, because the database would sort all players. Clients only show the first page.
+    /// </summary>
+    const int MaxSkipped = 1000;
+
     const int MaxEntries = ListLeaderboard.MaxEntries;
 
     public void RegisterHandlers(RequestDispatcher dispatcher)
@@ -12,7 +17,8 @@ sealed class Leaderboard(Database database)
         dispatcher.Handle<ListLeaderboard, RankingRow[]>((_, request) =>
         {
             int skip = Math.Max(request.Skip, 0);
-            return ReadRows("true", new { skip, limit = Math.Clamp(request.Limit, 0, MaxEntries) }, skip);
+            int limit = skip > MaxSkipped ? 0 : Math.Clamp(request.Limit, 0, MaxEntries);
+            return ReadRows("true", new { skip, limit }, skip);
         });
         dispatcher.Handle<ListGroupLeaderboard, RankingRow[]>((_, request) =>
         {
@@ -22,9 +28,13 @@ sealed class Leaderboard(Database database)
         });
         dispatcher.Handle<FindOnLeaderboard, RankingRow[]>(async (_, request) =>
         {
+            // Clients don't show ranks beyond the list, so nobody needs the exact ones.
             int rank = await database.Read(c => c.ExecuteScalarAsync<int>($"""
-                select count(*) from record r join record me on me.class = '{PlayerProfile.Class}' and me.id = @Player
-                where r.score is not null and r.score >= me.score and (r.score > me.score or r.id < me.id)
+                select count(*) from (
+                    select id, score from record where score is not null
+                    order by score desc, id limit {MaxEntries}) best
+                join record me on me.class = '{PlayerProfile.Class}' and me.id = @Player
+                where best.score > me.score or best.score = me.score and best.id < me.id
                 """, request));
             return await ReadRows($"class = '{PlayerProfile.Class}' and id = @Player",
                 new { request.Player, skip = 0, limit = 1 }, rank);
