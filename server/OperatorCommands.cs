@@ -155,12 +155,15 @@ sealed class OperatorCommands
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)],
             limits.Length > 1 ? ParseDay(limits[1]).AddDays(1) + latestTimeZone : null,
             limits.Length > 0 ? ParseNumber(limits[0]) : null);
-        var newRow = await store.Add(transaction, "", gift, code);
-        if (newRow == null)
+        // Players may type codes in any way, but the server only looks for them as typed and in capitals.
+        var row = await store.Lock<GiftCode>(transaction, code);
+        if (row == null)
         {
-            var row = await store.Lock<GiftCode>(transaction, code);
-            await store.Replace(transaction, row!, gift);
+            code = code.ToUpperInvariant();
+            await store.Add(transaction, "", gift, code);
+            row = await store.Lock<GiftCode>(transaction, code);
         }
+        await store.Replace(transaction, row!, gift);
         return gift.until < DateTime.UtcNow ? $"{code} has expired, so players can't use it"
             : $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }

@@ -3,7 +3,10 @@ namespace Velmora.Server;
 /// <summary>A gift code that an operator has created. The row's ID is the code itself.</summary>
 /// <param name="until">When the code expires, in UTC; null means never.</param>
 /// <param name="most">How many players can use the code; null means any number.</param>
-sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most) : IRow
+/// <param name="used">
+/// How many players have used the code. Null if they must be counted, because the operator has just changed the code.
+/// </param>
+sealed record GiftCode(GiftCodeReward[] prizes, DateTime? until, int? most, int? used = null) : IRow
 {
     public static string Class => "GiftCode";
 }
@@ -62,10 +65,9 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
     {
         limiter.ThrowIfLimited(accountId);
         string code = request.Code;
-        // Operators give out codes in capitals, and players may type them in any way. The lock makes players wait for
-        // each other if they enter the same code at the same moment.
-        var row = await store.Lock<GiftCode>(transaction, code)
-            ?? await store.Lock<GiftCode>(transaction, code.ToUpperInvariant());
+        // Operators give out codes in capitals, and players may type them in any way.
+        var row = await RowStore.Find<GiftCode>(transaction, code)
+            ?? await RowStore.Find<GiftCode>(transaction, code.ToUpperInvariant());
         if (row == null)
         {
             limiter.CountWrongCode(accountId);
@@ -75,14 +77,33 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(ExpiredCode, []);
         string useId = $"{row.Id}:{accountId}";
         if (await RowStore.Has<GiftCodeUse>(transaction, useId)) return new(UsedCode, []);
-        int useCount = gift.most == null ? 0 : await RowStore.Count<GiftCodeUse>(transaction, row.Id);
+        int useCount = gift.most == null ? 0 : await CountUses(transaction, row);
         if (useCount >= gift.most) return new(NoneLeft, []);
         // The second half of the uses is reserved for accounts that have played a match. Otherwise somebody with many
         // new accounts could take them all. Anybody can redeem a code for a single player.
         if (useCount > 0 && useCount >= gift.most / 2 && !await Accounts.HasPlayed(transaction, accountId))
             return new(PlayFirst, []);
-        await store.Add(transaction, row.Id, new GiftCodeUse(), useId);
+        // The player may be redeeming the code on another device at the same moment.
+        if (await store.Add(transaction, row.Id, new GiftCodeUse(), useId) == null) return new(UsedCode, []);
         await GrantPrizes(transaction, accountId, gift.prizes);
+        if (gift.most != null) await AddUse(transaction, row.Id);
         return new(0, gift.prizes);
+    }
+
+    static async Task<int> CountUses(Transaction transaction, StoredRow row) =>
+        row.Read<GiftCode>().used ?? await RowStore.Count<GiftCodeUse>(transaction, row.Id);
+
+    /// <summary>
+    /// Adds one to the number of uses. This is the last step, because it locks the code's row, and all players who are
+    /// redeeming the same code have to wait.
+    /// </summary>
+    async Task AddUse(Transaction transaction, string code)
+    {
+        var row = await store.Lock<GiftCode>(transaction, code);
+        var gift = row!.Read<GiftCode>();
+        // The player's own use has been stored, so it is included if the uses are counted.
+        int used = gift.used + 1 ?? await RowStore.Count<GiftCodeUse>(transaction, code);
+        if (used > gift.most) throw new CloudException(CloudError.TryLater, "another player has taken the last use");
+        await store.Replace(transaction, row, gift with { used = used });
     }
 }
