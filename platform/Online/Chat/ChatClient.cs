@@ -16,6 +16,17 @@ public sealed class ChatClient
         public long LastHandled = lastReceived;     // last message that OnMessage has handled
         public long LastKnown = lastReceived;       // last message that exists, as far as the client knows
         public bool IsFetching;
+
+        /// <summary>
+        /// Continues after an earlier message, because the server's operator has restored a backup. The next messages
+        /// have numbers that others had before.
+        /// </summary>
+        public void GoBackTo(long number)
+        {
+            LastReceived = number;
+            LastHandled = number;
+            LastKnown = number;
+        }
     }
 
     readonly Connection connection;
@@ -101,8 +112,10 @@ public sealed class ChatClient
     /// <returns>The number of the last message before the player joined.</returns>
     public async Task<long> Join(Conversation room)
     {
+        long lastReceived = inboxes.GetValueOrDefault(room.Id)?.LastReceived ?? 0;
         long lastNumber = await connection.Request(new JoinChatRoom(room.Id));
         var inbox = GetOrAddInbox(room, lastNumber);
+        if (lastNumber < lastReceived) inbox.GoBackTo(lastNumber);
         inbox.LastKnown = Math.Max(inbox.LastReceived, lastNumber);
         inbox.LastReceived = inbox.LastKnown;
         return lastNumber;
@@ -209,10 +222,12 @@ public sealed class ChatClient
     {
         if (!isOpen) return;
         OnReconnected?.Invoke();
+        var lastReceived = inboxes.ToDictionary(static inbox => inbox.Key, static inbox => inbox.Value.LastReceived);
         var conversations = await RequestUntilSuccess(new OpenChat());
         foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
         {
             var inbox = GetOrAddInbox(conversation, lastReadNumber);
+            if (lastNumber < lastReceived.GetValueOrDefault(conversation.Id)) inbox.GoBackTo(lastReadNumber);
             inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
         }
         await CatchUp(inboxes.Values);
@@ -226,7 +241,10 @@ public sealed class ChatClient
             {
                 if (inbox.Conversation.IsTransient)
                 {
-                    inbox.LastKnown = await RequestUntilSuccess(new JoinChatRoom(inbox.Conversation.Id));
+                    long lastReceived = inbox.LastReceived;
+                    long lastNumber = await RequestUntilSuccess(new JoinChatRoom(inbox.Conversation.Id));
+                    if (lastNumber < lastReceived) inbox.GoBackTo(lastNumber);
+                    inbox.LastKnown = lastNumber;
                     // One page is enough: nobody reads an hour of room chat.
                     inbox.LastReceived = Math.Max(inbox.LastReceived, inbox.LastKnown - MessagesPerRequest);
                 }

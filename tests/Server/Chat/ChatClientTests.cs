@@ -34,6 +34,39 @@ public sealed class ChatClientTests
         Assert.Equal("miau", await Wait.For(receivedText.Task));
     }
 
+    [Fact]
+    public async Task Chat_receives_messages_after_the_operator_has_restored_a_backup()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, mimiUser) = await server.Enter();
+        var (tom, _) = await server.Enter();
+        var chat = new ChatClient(mimi);
+        var texts = new System.Collections.Concurrent.ConcurrentQueue<string>();
+        chat.OnMessage = message =>
+        {
+            texts.Enqueue(message.Text);
+            return Task.CompletedTask;
+        };
+        await chat.Open();
+        var room = await chat.GetOrCreateRoom(ChatRoom.World.Name);
+        var conversation = (await tom.Request(new WriteTo(mimiUser.Id, IsRoom: false, "1"))).Conversation;
+        foreach (string text in (string[])["2", "3"])
+            foreach (var talk in (Conversation[])[conversation, room]) await tom.Request(new SendMessage(talk.Id, text));
+        await Wait.Until(() => texts.Count == 5);
+
+        await server.Stop();
+        await server.Sql<int>("update record set revision = 2 where class = '_Conversation' returning 1");
+        await server.Sql<int>("delete from record where class = '_Message' and id not like '%0001' returning 1");
+        var reconnected = new TaskCompletionSource();
+        chat.OnReconnected = reconnected.SetResult;
+        await server.Restart();
+        await Wait.For(reconnected.Task);
+        await chat.Join(room);
+        await tom.Request(new SendMessage(room.Id, "4"));
+        await tom.Request(new SendMessage(conversation.Id, "5"));
+        await Wait.Until(() => texts.Contains("4") && texts.Contains("5"));
+    }
+
     /// <summary>
     /// Any number of fake accounts may have written while the player was away, and the client reads one conversation
     /// after the other.
