@@ -13,7 +13,8 @@ public sealed class ConnectivityMonitor
     /// Seconds. <see cref="ProbeAfter"/> counts from the server's last message, <see cref="OfflineAfter"/> from the
     /// first probe. A probe is a request that only tests the connection.
     /// </summary>
-    const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f;
+    const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f,
+        UnsavedAfter = 2.5f;
 
     /// <summary>Seconds in which a match can be reached on any network that lets its packets through.</summary>
     const float MaxEntrySeconds = 6;
@@ -24,6 +25,11 @@ public sealed class ConnectivityMonitor
 
     /// <summary>Whether the client has been offline long enough to tell the player.</summary>
     public bool IsOffline => secondsUnanswered > OfflineAfter || IsMatchStalled;
+
+    /// <summary>
+    /// Whether the server responds, but can't store what the player does, for example because its disk is full.
+    /// </summary>
+    public bool IsUnableToSave => Cloud.ConnectionOrNull?.TimeWithoutSaving.TotalSeconds > UnsavedAfter;
 
     /// <summary>Whether the server is so busy that the player has to wait for a turn to sign in.</summary>
     public bool IsInLoginQueue { get; set; }

@@ -1,6 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A small banner in every scene while the client is offline or waits for a turn to sign in.</summary>
+/// <summary>
+/// A small banner in every scene while the client is offline, waits for a turn to sign in, or can't save what the
+/// player does.
+/// </summary>
 public sealed class ConnectionBanner : Component
 {
     /// <summary>Default distance from the top of the screen, below the clock of a match.</summary>
@@ -36,8 +39,9 @@ public sealed class ConnectionBanner : Component
 
     protected override void OnUpdate(float time)
     {
-        band.Visible = (Cloud.Connectivity.IsOffline || Cloud.Connectivity.IsInLoginQueue)
-            && App.Scenes.All[^1] == Scene;
+        var connectivity = Cloud.Connectivity;
+        band.Visible = App.Scenes.All[^1] == Scene
+            && (connectivity.IsOffline || connectivity.IsInLoginQueue || connectivity.IsUnableToSave);
         if (!band.Visible) return;
         band.Position.Y = Top;
         band.Text = ChooseText();
@@ -50,6 +54,8 @@ public sealed class ConnectionBanner : Component
         if (Cloud.Connectivity.IsInLoginQueue) return MenuManager.Localization("现在人很多，马上轮到你");
         if (Cloud.Connectivity.BlockedPort is { } port)
             return string.Format(MenuManager.Localization("UDP端口{0}不通，进不了对局"), port);
+        if (!Cloud.Connectivity.IsOffline)
+            return MenuManager.Localization(Cloud.HasOwnServer ? ErrorTexts.UnusableFiles : ErrorTexts.ServerBusy);
         if (pendingCount == 0) return offlineText;
         return string.Format(MenuManager.Localization("连上服务器后送出：{0}"), pendingCount);
     }

@@ -20,6 +20,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 
     readonly ConcurrentDictionary<string, Action<JsonElement>> listeners = [];
     readonly ConcurrentDictionary<string, SemaphoreSlim> requestSlots = [];
+
+    /// <summary>The player's changes that the server couldn't store yet, and since when.</summary>
+    readonly ConcurrentDictionary<PendingRequest, TimeSpan> unsavedChanges = [];
     readonly SemaphoreSlim openLock = new(1);
     readonly CancellationTokenSource closeSource = new();
     ServerConnection? serverConnection;
@@ -59,6 +62,19 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>How long requests have been waiting without any response; zero if none is waiting.</summary>
     public TimeSpan TimeWithoutResponse =>
         Volatile.Read(ref pendingCount) == 0 ? TimeSpan.Zero : Clock() - lastActivity;
+
+    /// <summary>
+    /// How long the server has been responding that it can't store a change of the player now, for example because its
+    /// disk is full. The connection repeats the change.
+    /// </summary>
+    public TimeSpan TimeWithoutSaving
+    {
+        get
+        {
+            var start = unsavedChanges.Values.DefaultIfEmpty(TimeSpan.MaxValue).Min();
+            return start == TimeSpan.MaxValue ? TimeSpan.Zero : Clock() - start;
+        }
+    }
 
     /// <summary>Time since the last message from the server, heartbeats included.</summary>
     public TimeSpan TimeSinceLastMessage =>
@@ -162,7 +178,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             lastResponse = lastActivity = Clock();
             return response;
         }
-        finally { slots.Release(); }
+        finally
+        {
+            unsavedChanges.TryRemove(request, out _);
+            slots.Release();
+        }
     }
 
     /// <summary>Sends a request, and repeats it until it is completed or may be given up.</summary>
@@ -181,6 +201,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                     await SwitchServer().ConfigureAwait(false);
                 }
                 if (request.IsCompletedBy(response.Code)) return response;
+                if (request.IsChange && response.Code == CloudError.TryLater) unsavedChanges.TryAdd(request, Clock());
                 if (Clock() >= deadline && request.TryGiveUp()) return response;
             }
             catch (Exception exception) when (!closeSource.IsCancellationRequested && exception is not CloudException)

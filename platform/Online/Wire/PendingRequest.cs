@@ -17,6 +17,7 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
     int state = NotSent, sendCount;
 
     public Envelope Envelope => envelope;
+    public bool IsChange => isChange;
 
     bool IsTooOldToRepeat => SteadyClock.Instance.GetElapsedTime(startTimestamp) > maxRepeatTime;
 

@@ -33,6 +33,14 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
         new(pattern, times) { BeforeRequest = _ => throw new CloudException(code, "refused by the test") };
 
     /// <summary>
+    /// Lets the server respond with an error instead of handling the request. The connection repeats the request if the
+    /// error is temporary.
+    /// </summary>
+    public static Disruption Fail(string pattern, int code) => new(pattern) { errorCode = code };
+
+    int? errorCode;
+
+    /// <summary>
     /// Delivers the first request to the server, but loses the response. The connection then repeats the request.
     /// </summary>
     public static Disruption LoseResponse(string pattern) =>
@@ -75,6 +83,11 @@ sealed class Disruption(string pattern, int times = int.MaxValue)
         bool isAffected = Regex.IsMatch(request.Name + request.Body.GetRawText(), pattern)
             && Interlocked.Decrement(ref remainingCount) >= 0;
         if (!isAffected) return await send();
+        if (errorCode is { } code)
+        {
+            Interlocked.Increment(ref count);
+            return new(CloudJson.Write<object?>(null), code, "refused by the test");
+        }
         if (BeforeRequest != null)
         {
             Interlocked.Increment(ref count);

@@ -124,4 +124,19 @@ public sealed class OfflineBannerTests
         Task<double> MeasureUntil(Func<bool> condition) =>
             MeasureSeconds(device, device.Screen.App, time => device.Screen.Run(time, time), condition);
     });
+
+    /// <summary>The server's disk is full, for example, but the connection works.</summary>
+    [Fact]
+    public void Banner_appears_while_the_server_cant_store_what_the_player_does() => TestDevice.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        ConnectionBanner.ShowIn(device.Screen.App);
+        device.Disruption = Disruption.Fail(nameof(ClaimDailyCoins), CloudError.TryLater);
+        var claim = Cloud.Connection.Request(new ClaimDailyCoins());
+        await device.Until(() => device.IsShown("lineBand"));
+        Assert.False(Cloud.Connectivity.IsOffline);
+        device.Disruption = null;
+        await claim;
+        await device.Until(() => !device.IsShown("lineBand"));
+    });
 }
