@@ -152,9 +152,9 @@ public sealed partial class LoginManager(SignIn signInService, Preferences prefe
             _ = GameLobby.Instance.SendPendingChanges();
             Analytics.SetPlayer(Player.ObjectId, Player.UserName);
             isLoaded = true;
-            await TapCloud.Instance.CollectPaidProducts();
-            PaymentChannel.Init(preferences);
-            await EnterMainMenu();
+            // The home screen waits for these, so they load at the same time.
+            await Task.WhenAll(CollectPurchases(), TapFriendsAPI.Instance.InitFriendInfos());
+            _ = Cloud.RunAndLogErrors(() => ShowOnline(signInNumber));
         });
         if (signInNumber != signInCount) return false;
         HasFailed = !isLoaded;
@@ -176,14 +176,22 @@ public sealed partial class LoginManager(SignIn signInService, Preferences prefe
         Retry.Run(() => signInService.SignInWithDeviceAccount(), MaxSignInAttempts, TimeSpan.Zero,
             static exception => exception is CloudException { Code: CloudError.NoResponse });
 
-    /// <summary>Shows friends that the player is online.</summary>
-    static async Task EnterMainMenu()
+    async Task CollectPurchases()
+    {
+        await TapCloud.Instance.CollectPaidProducts();
+        PaymentChannel.Init(preferences);
+    }
+
+    /// <summary>Shows friends that the player is online, unless they have signed out.</summary>
+    async Task ShowOnline(int signInNumber)
     {
         var friends = TapFriendsAPI.Instance;
         await friends.Online();
-        await friends.InitFriendInfos();
+        if (signInNumber != signInCount) return;
         await friends.ClearAllRichPresence();
+        if (signInNumber != signInCount) return;
         await friends.SetRichPresence("appVersion", MenuManager.matchVersion);
+        if (signInNumber != signInCount) return;
         GameLobby.Instance.Presence.Reset();
         GameLobby.Instance.Presence.Update();
     }
