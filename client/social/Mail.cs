@@ -83,6 +83,7 @@ public sealed class Mail
                 "举报反馈2" => [date, mode, target],
                 "举报反馈3" => [date, mode, target, reasons, deducted, total],
                 "举报反馈4" => [date, mode, reasons, deducted],
+                "举报反馈5" => [date, mode, target, reasons],
                 _ => null
             };
             return values == null ? Translate(mail.content)

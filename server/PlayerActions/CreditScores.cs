@@ -22,7 +22,7 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
 
     // Keys of the mails' texts.
     const string ReportedPlayerMail = "举报反馈1", NothingFoundMail = "举报反馈2", ReportConfirmedMail = "举报反馈3",
-        AutomaticPenaltyMail = "举报反馈4";
+        AutomaticPenaltyMail = "举报反馈4", BeginnerReportedMail = "举报反馈5";
 
     public void RegisterHandlers(RequestDispatcher dispatcher) => dispatcher.HandleChange<Accuse, bool>(HandleReport);
 
@@ -79,12 +79,17 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
         var provenPenalties = FairPlay.GetProvenPenalties(result.GetScoresFor(report.Player), conduct,
             isSingle: earlierReports.Length == 0);
         int deduction = provenPenalties.Select(static r => r.Cut).DefaultIfEmpty(0).Max();
-        if (deduction <= 0 || await IsBeginner(transaction, report.Player))
+        if (deduction <= 0)
         {
             await SendMail(transaction, accountId, NothingFoundMail, result.Mode, [], conduct.Hero.Nickname);
             return true;
         }
         string[] reasons = [.. provenPenalties.Select(static r => r.Reason)];
+        if (await IsBeginner(transaction, report.Player))
+        {
+            await SendMail(transaction, accountId, BeginnerReportedMail, result.Mode, reasons, conduct.Hero.Nickname);
+            return true;
+        }
         int earlierCost = earlierReports.Sum(static row => row.Read<ConductReport>().cost ?? 0);
         var (deducted, total) =
             await DeductCredit(transaction, conduct.Hero, Math.Min(deduction, MaxReportPenalty - earlierCost));
@@ -92,8 +97,9 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
         if (deducted > 0)
             await SendMail(transaction, report.Player, ReportedPlayerMail, result.Mode, reasons,
                 deduction: deducted, total: total);
+        // Earlier reports may have cost the player the maximum, but this one was right, too.
         await SendMail(transaction, accountId, ReportConfirmedMail, result.Mode, reasons, conduct.Hero.Nickname,
-            deducted, total);
+            earlierCost + deducted, total);
         return true;
     }
 
@@ -124,7 +130,7 @@ sealed class CreditScores(RowStore store, LostMatches lostMatches, Edition editi
         store.Add(transaction, accountId, new PlayerMail
         {
             title = "举报反馈",
-            content = key,
+            content = "举报反馈",                         // for older clients, which don't know every key
             key = key,
             gameMode = FairPlay.GetModeName(mode),
             accusationType = string.Join('/', reasons),

@@ -54,6 +54,13 @@ public sealed class FairPlayTests
         Assert.Empty(await GetMails(fairPlayerConnection));
         Assert.Equal([("举报反馈2", 0), ("举报反馈3", 6)], await GetMails(Cloud.Connection));
 
+        // The second reporter learns what all reports have cost together. Beginners lose nothing.
+        Assert.True(await fairPlayerConnection.Request(new Accuse(match.Match, idlePlayer.Id, [3], "")));
+        Assert.Equal([("举报反馈3", 10)], await GetMails(fairPlayerConnection));
+        await device.Server.ChangeRow(idlePlayer.Id, (MatchStatistics statistics) => statistics.totalField = 5);
+        Assert.True(await Cloud.Connection.Request(new Accuse("the first match", idlePlayer.Id, [3], "")));
+        Assert.Contains(("举报反馈5", 0), await GetMails(Cloud.Connection));
+
         Task<bool> Report(string id) => Cloud.Connection.Request(new Accuse(match.Match, id, [3], "he sang"));
 
         async Task<(string, int)[]> GetMails(Connection connection)
