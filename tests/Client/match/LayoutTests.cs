@@ -135,6 +135,40 @@ public sealed class LayoutTests
         }
     });
 
+    [Fact]
+    public void Layout_that_was_chosen_before_the_account_loaded_replaces_the_accounts() =>
+        TestDevice.Play(async device =>
+    {
+        using (var match = new TestMatch()) Choose(match, new(-300, -200));
+        await TapDataStorage.Instance.WaitForWrites();
+        await device.SignIn.SignOut();
+        UserManager.Instance.ForgetAccount();
+        Vector2 chosenPosition;
+        Dictionary<string, string> layouts;
+        using (var match = new TestMatch())
+        {
+            chosenPosition = Choose(match, new(-100, -100));
+            var preferences = match.App.Preferences;
+            layouts = preferences.Names.Where(static name => name.Contains("LAYOUT"))
+                .ToDictionary(static name => name, name => preferences.GetText(name));
+        }
+        Assert.True(await device.Enter());
+        using (var match = new TestMatch(setPreferences: preferences =>
+        {
+            foreach (var (name, layout) in layouts) preferences.SetText(name, layout);
+        }))
+            Assert.Equal(chosenPosition, GetCentre(match, "Atk0"));
+        using (var match = new TestMatch()) Assert.Equal(chosenPosition, GetCentre(match, "Atk0"));
+
+        static Vector2 Choose(TestMatch match, Vector2 offset)
+        {
+            OpenEditor(match);
+            Drag(match, GetCentre(match, "Atk0"), offset);
+            match.App.Stage.Tap("determine");
+            return GetCentre(match, "Atk0");
+        }
+    });
+
     [Theory]
     [InlineData("(1300.00, 0.00, 0.00)", true)]
     [InlineData("(-700.50, 30.00, 0.00)", false)]

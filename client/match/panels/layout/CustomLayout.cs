@@ -48,7 +48,7 @@ public sealed class CustomLayout()
         foreach (var element in controls.Elements) element.Control.Touched += touch => Touch(element, touch);
         BuildEditor();
         SetOpen(false);
-        if (!store.Has(LayoutStore.DefaultKey)) SaveCustomLayoutData(LayoutStore.DefaultKey);
+        if (!store.Has(LayoutStore.DefaultKey)) store.Save(LayoutStore.DefaultKey, controls.Write());
         Load();
         LoadFromAccount();
     }
@@ -98,8 +98,6 @@ public sealed class CustomLayout()
         SetPos(store.Read(LayoutStore.CurrentKey));
     }
 
-    void SaveCustomLayoutData(string key) => store.Save(key, controls.Write());
-
     /// <summary>Applies a layout, and keeps all controls inside the window.</summary>
     void SetPos(string? text)
     {
@@ -122,7 +120,7 @@ public sealed class CustomLayout()
     /// <summary>Saves the layout and closes the editor.</summary>
     public void DetermineCustomLayout()
     {
-        SaveCustomLayoutData(LayoutStore.CurrentKey);
+        store.SaveChoice(controls.Write());
         stick.initialPos = stick.aimer!.Position;
         SetOpen(false);
     }
