@@ -16,7 +16,8 @@ static class PeriodicTask
         {
             try
             {
-                await action();
+                // On the thread pool, because some databases block the thread instead of waiting.
+                await Task.Run(action, CancellationToken.None);
                 monitor.ReportAvailable();
             }
             catch (Exception) when (shutdownToken.IsCancellationRequested) { }

@@ -10,6 +10,12 @@ public sealed record ServerOptions
     public required string Database { get; init; }
 
     /// <summary>
+    /// For tests: the number of steps after which SQLite aborts a statement. A statement that reads all players takes
+    /// several steps for each. Null means no limit.
+    /// </summary>
+    internal int? MaxStepsPerStatement { get; init; }
+
+    /// <summary>
     /// The folder in which running matches are saved, so that they can continue after a restart. If it is null, they
     /// are saved beside the SQLite file or, with PostgreSQL, where the server was started.
     /// </summary>

@@ -83,7 +83,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     {
         var metrics = new ServerMetrics(options.Clock);
         var shutdown = new CancellationTokenSource();
-        var database = Database.Create(options.Database);
+        var database = Database.Create(options.Database, options.MaxStepsPerStatement);
         DependencyMonitor? databaseMonitor = null;
         var logs = ServerLog.Open(options.Log, metrics, options.Clock, ReportOutage, shutdown.Token);
         var log = logs.CreateLogger("Velmora.Server");
@@ -168,9 +168,12 @@ public sealed class VelmoraServer : IAsyncDisposable
             if (!database.IsShared && !options.StartsRoomsOnDemand) _ = silo.Join();
             if (!database.IsShared) presences.MarkLostPlayersOffline();
             if (database.Damage is { } damage)
-                log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}",
-                    damage.DamagedFile,
+                log.LogError("The database was {Problem} and has been replaced by {What}",
+                    damage.DamagedFile is { } file ? $"damaged (the file is now {file})" : "missing",
                     damage.BackupTime is { } backupTime ? $"a copy from {backupTime:g}" : "a new one");
+            if (database.NewerBackup is { } newerBackup)
+                log.LogWarning("The database is older than its backup copy, which has been kept as {File}",
+                    newerBackup);
             backgroundTasks = Task.WhenAll(roomStore.Run(shutdownToken), giftCodes.Run(shutdownToken), ResumeMatches(),
                 new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(shutdownToken));
             metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
@@ -227,6 +230,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         {
             if (database.ExplainOutage(exception) is not { } reason) return false;
             if (!databaseMonitor!.ReportFailure(reason)) return true;
+            if (database.IsDamage(exception)) return true;
             _ = WaitForDatabase();
             // Log timeouts as well: perhaps only this query is slow.
             return exception.GetBaseException() is not TimeoutException;
@@ -255,7 +259,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task ResumeMatches()
         {
             await locator.Resume(shutdownToken);
-            await DatabaseCleanup.Run(database, options.Clock, log, shutdownToken);
+            await DatabaseCleanup.Run(database, store, options.Clock, log, shutdownToken);
         }
 
         async Task Close()

@@ -17,15 +17,18 @@ sealed class NameRegistry(RowStore store, string dataFolder)
 
     /// <summary>
     /// Counts the other players who have a name. Names that were chosen before lookalikes were forbidden have no
-    /// <see cref="ReservedName"/>. They are compared with the new name and with its lookalike key.
+    /// <see cref="ReservedName"/>. They are compared with the new name and with its lookalike key, each in its own
+    /// query. SQLite would read all players for a list of names.
     /// </summary>
     public static readonly string CountOthersSql = $"""
-        select count(*) from (
+        select count(distinct owner) from (
             select owner from record where class = '{ReservedName.Class}' and id = @lookalikeKey
             union all select owner from record where class = '{Account.Class}'
                 and data->>'{nameof(Account.userName)}' = @name
             union all select owner from record where class = '{PlayerProfile.Class}'
-                and lower(data->>'{nameof(PlayerProfile.nickname)}') in (lower(@name), @lookalikeKey)) holders
+                and lower(data->>'{nameof(PlayerProfile.nickname)}') = lower(@name)
+            union all select owner from record where class = '{PlayerProfile.Class}'
+                and lower(data->>'{nameof(PlayerProfile.nickname)}') = @lookalikeKey) holders
         where owner <> @accountId
         """;
 

@@ -18,8 +18,9 @@ abstract class Database : IAsyncDisposable
         SqlMapper.ConnectionStringComparer = EqualityComparer<string>.Create(static (_, _) => true, static _ => 0);
 
     /// <summary>Opens a PostgreSQL database for a connection string, or a SQLite file for a path.</summary>
-    public static Database Create(string address) =>
-        address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
+    /// <param name="maxStepsPerStatement">See <see cref="ServerOptions.MaxStepsPerStatement"/>.</param>
+    public static Database Create(string address, int? maxStepsPerStatement = null) =>
+        address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address, maxStepsPerStatement);
 
     /// <summary>The ID of this server process. It changes with each start.</summary>
     public string RunId { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
@@ -63,6 +64,12 @@ abstract class Database : IAsyncDisposable
     /// Returns why the database can't be used and what helps, or null if the exception has another cause.
     /// </summary>
     public abstract string? ExplainOutage(Exception exception);
+
+    /// <summary>
+    /// Whether an exception means that the database file is damaged. It stays so until the server restarts, although
+    /// some requests may succeed.
+    /// </summary>
+    public virtual bool IsDamage(Exception exception) => false;
 
     /// <summary>Runs an operator's command. If the database can't be used, the exception explains why.</summary>
     public async Task<T> RunOrExplain<T>(Func<Task<T>> action)
@@ -140,17 +147,26 @@ abstract class Database : IAsyncDisposable
     /// <summary>Creates the tables that are missing.</summary>
     public abstract Task Initialize();
 
-    /// <summary>The damage of the database file at the start, or null if it was intact.</summary>
+    /// <summary>The damage or loss of the database file that the start has repaired, otherwise null.</summary>
     public Damage? Damage { get; protected set; }
+
+    /// <summary>The file of a backup copy that was newer than the database at the start, otherwise null.</summary>
+    public virtual string? NewerBackup => null;
 
     /// <summary>Makes a backup copy, unless the operator is responsible for it.</summary>
     public virtual Task BackUp() => Task.CompletedTask;
 
     /// <param name="text">The type of text columns that compare by code point.</param>
     /// <param name="nullsLast">Sorts rows without a value last in an index, as queries expect.</param>
-    protected Task CreateTables(string json, string text, string nullsLast = "", string precedingSql = "")
+    /// <param name="existingIndexes">
+    /// The names of all indexes that the database has. They aren't created again, because "create index if not exists"
+    /// locks the table even if the index exists, and all changes would have to wait.
+    /// </param>
+    /// <param name="timeout">in seconds; 0 for none, null for the default</param>
+    protected Task CreateTables(string json, string text, string nullsLast = "", string precedingSql = "",
+        string[]? existingIndexes = null, int? timeout = null)
     {
-        string statements = $"""
+        string tables = $"""
             {precedingSql}
             create table if not exists record (
                 class {text} not null, id {text} not null, owner {text} not null, slot {text} not null,
@@ -167,26 +183,34 @@ abstract class Database : IAsyncDisposable
             create table if not exists presence
                 (account {text} not null primary key, machine {text} not null, online bigint not null,
                 changed bigint not null, keys text not null);
-            create index if not exists presence_machine on presence (machine) where online = 1;
-            create index if not exists room_changed on room (changed);
-            create index if not exists answer_age on answer (at);
-            create index if not exists record_score on record (score desc) where score is not null;
-            create index if not exists record_owner on record (class, owner, updated);
-            create index if not exists record_name on record ((data->>'{nameof(Account.userName)}'))
-                where class = '{Account.Class}';
             drop index if exists record_nickname;
-            create index if not exists record_called on record (lower(data->>'{nameof(PlayerProfile.nickname)}'))
-                where class = '{PlayerProfile.Class}';
-            create unique index if not exists record_code on record ((data->>'{nameof(PlayerProfile.shortId)}'))
-                where class = '{PlayerProfile.Class}';
             drop index if exists record_rank;
-            create index if not exists record_ladder on record
-                (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{nullsLast},
-                cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{nullsLast}, id)
-                where class = '{PlayerRank.Class}';
             """;
-        return RunTransaction(transaction => transaction.Execute(statements));
+        var indexes = new Dictionary<string, string>
+        {
+            ["presence_machine"] = "presence (machine) where online = 1",
+            ["room_changed"] = "room (changed)",
+            ["answer_age"] = "answer (at)",
+            ["record_score"] = "record (score desc) where score is not null",
+            ["record_owner"] = "record (class, owner, updated)",
+            ["record_name"] = $"record ((data->>'{nameof(Account.userName)}')) where class = '{Account.Class}'",
+            ["record_called"] =
+                $"record (lower(data->>'{nameof(PlayerProfile.nickname)}')) where class = '{PlayerProfile.Class}'",
+            [UniqueIndex] =
+                $"record ((data->>'{nameof(PlayerProfile.shortId)}')) where class = '{PlayerProfile.Class}'",
+            ["record_ladder"] = $"""
+                record (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{nullsLast},
+                cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{nullsLast}, id)
+                where class = '{PlayerRank.Class}'
+                """
+        };
+        var newIndexes = indexes.Where(index => existingIndexes?.Contains(index.Key) != true).Select(static index =>
+            $"create {(index.Key == UniqueIndex ? "unique " : "")}index if not exists {index.Key} on {index.Value};");
+        string statements = string.Join('\n', newIndexes.Prepend(tables));
+        return RunTransaction(transaction => transaction.Execute(statements, timeout: timeout));
     }
+
+    const string UniqueIndex = "record_code";
 
     public abstract ValueTask DisposeAsync();
 }
@@ -201,7 +225,9 @@ sealed class Transaction(DbConnection connection, DbTransaction transaction, Dat
     /// <summary>Characters that players have stored with this transaction.</summary>
     public int CharactersWritten { get; set; }
 
-    public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
+    /// <param name="timeout">in seconds; 0 for none, null for the default</param>
+    public Task<int> Execute(string sql, object? values = null, int? timeout = null) =>
+        connection.ExecuteAsync(sql, values, transaction, timeout);
 
     public async Task<T?> QueryFirst<T>(string sql, object? values = null) =>
         await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);

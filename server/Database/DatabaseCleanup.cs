@@ -1,4 +1,15 @@
+using Dapper;
+
 namespace Velmora.Server;
+
+/// <summary>The time of the last cleanup.</summary>
+/// <param name="time">in Unix milliseconds</param>
+sealed record CleanupTime(long time) : IRow
+{
+    public const string Id = "all";
+
+    public static string Class => "_Cleanup";
+}
 
 /// <summary>The cleanup of outdated rows, at the start and then every ten minutes.</summary>
 static class DatabaseCleanup
@@ -9,30 +20,53 @@ static class DatabaseCleanup
     /// <summary>Maximum rows to delete in one transaction, because other transactions wait for it.</summary>
     const int BatchSize = 1000;
 
-    public static Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end) => Task.WhenAll(
-        PeriodicTask.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), interval,
-            "Cleaning the database", clock, log, end),
-        PeriodicTask.Run(database.BackUp, interval, "Copying the database", clock, log, end));
+    /// <summary>How far the time for the cleanup advances at once, see <see cref="Advance"/>.</summary>
+    static readonly TimeSpan maxStep = TimeSpan.FromHours(6);
 
-    static async Task Clean(Database database, long now)
+    public static Task Run(Database database, RowStore store, TimeProvider clock, ILogger log, CancellationToken end) =>
+        Task.WhenAll(
+            PeriodicTask.Run(() => Clean(database, store), interval, "Cleaning the database", clock, log, end),
+            PeriodicTask.Run(database.BackUp, interval, "Copying the database", clock, log, end));
+
+    /// <summary>
+    /// Returns the time that decides what is outdated, in Unix milliseconds. It follows the clock, but only takes small
+    /// steps: after a start, the clock may be a year ahead until a time server corrects it.
+    /// </summary>
+    static async Task<long> Advance(Transaction transaction, RowStore store)
     {
-        var values = new
+        long now = new DateTimeOffset(store.UtcNow).ToUnixTimeMilliseconds();
+        var row = await store.Lock<CleanupTime>(transaction, CleanupTime.Id);
+        if (row == null)
+        {
+            await store.Add(transaction, "", new CleanupTime(now), CleanupTime.Id);
+            return 0;
+        }
+        long time = Math.Min(now, row.Read<CleanupTime>().time + (long)maxStep.TotalMilliseconds);
+        await store.Replace(transaction, row, new CleanupTime(time));
+        return time;
+    }
+
+    static async Task Clean(Database database, RowStore store)
+    {
+        long now = await database.RunTransaction(transaction => Advance(transaction, store));
+        string[] connectedServers = await database.GetConnectedRunIds();
+        var values = new DynamicParameters(new
         {
             now,
             oldest = now - (long)rowLifetime.TotalMilliseconds,
             oldestMatch = now - (long)maxMatchTime.TotalMilliseconds,
-            Machine = database.RunId,
             BatchSize
-        };
+        });
+        string servers = SqlQuery.AddInClause(values, "server", connectedServers);
         await Remove("answer", "account, request", "at < @now");
-        await Remove("record", "class, id",
-            $"class in ('{string.Join("', '", RowPolicy.ExpiringClasses)}') and updated < @oldest");
-        // Keep matches that run on this server, however old they are: the machine may have been suspended during a
-        // match.
+        // In the order of an index. Otherwise PostgreSQL reads all rows of all classes.
+        foreach (string expiring in RowPolicy.ExpiringClasses)
+            await Remove("record", "class, id", $"class = '{expiring}' and updated < @oldest order by owner");
+        // Keep matches that are running, however old they are: the machine may have been suspended during a match.
         await Remove("record", "class, id", $"""
             class = '{RunningMatch.Class}' and updated < @oldestMatch
-            and not (data->>'{nameof(RunningMatch.Machine)}' = @Machine
-                and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))
+            and (data->>'{nameof(RunningMatch.Machine)}' in {servers}
+                and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false')) is not true
             """);
         await Remove("record", "class, id", $"""
             class = '{StoredMatchRules.Class}' and updated < @oldest

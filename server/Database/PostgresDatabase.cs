@@ -154,10 +154,39 @@ sealed class PostgresDatabase : Database
         return [.. await connection.QueryAsync<T>(sql, values)];
     }
 
-    /// <summary>Creates the tables. Servers that start at the same time take turns.</summary>
-    public override Task Initialize() =>
-        CreateTables("jsonb", "text collate \"C\"", " nulls last",
-            NoIdleTimeoutSql + "select pg_advisory_xact_lock(7305117);");
+    /// <summary>
+    /// Creates the tables and indexes that are missing, however long it takes. Servers that start at the same time take
+    /// turns.
+    /// </summary>
+    public override async Task Initialize()
+    {
+        var existingIndexes = await Read(static c => c.QueryAsync<string>(
+            "select indexname from pg_indexes where schemaname = current_schema()"));
+        await CreateTables("jsonb", "text collate \"C\"", " nulls last",
+            NoIdleTimeoutSql + "select pg_advisory_xact_lock(7305117);", [.. existingIndexes], timeout: 0);
+        await RenewStatisticsOften();
+    }
+
+    /// <summary>
+    /// PostgreSQL renews the statistics of a table after a tenth of it has changed. In a large table, that takes too
+    /// long: if thousands of players use a new gift code, each query for one of them would read them all.
+    /// </summary>
+    async Task RenewStatisticsOften()
+    {
+        try
+        {
+            await Read(static c => c.ExecuteAsync("""
+                do $$ begin
+                    if not exists (select 1 from pg_class
+                        where oid = 'record'::regclass and reloptions::text like '%analyze_scale_factor%') then
+                        set local lock_timeout = 100;
+                        alter table record set (autovacuum_analyze_scale_factor = 0.001);
+                    end if;
+                end $$
+                """));
+        }
+        catch (PostgresException) { }                   // the table is being vacuumed, so the next start tries again
+    }
 
     public override Task RemoveTimeLimit(Transaction transaction) => transaction.Execute(NoIdleTimeoutSql);
 

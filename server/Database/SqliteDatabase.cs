@@ -1,5 +1,6 @@
 using System.Data.Common;
 using System.Diagnostics;
+using System.Runtime.ExceptionServices;
 using Dapper;
 using Microsoft.Data.Sqlite;
 
@@ -31,13 +32,19 @@ sealed class SqliteDatabase : Database
     /// </summary>
     TimeSpan lastCommitTime = maxCommitTime;
 
-    public SqliteDatabase(string file)
+    readonly int? maxStepsPerStatement;
+
+    /// <param name="maxStepsPerStatement">See <see cref="ServerOptions.MaxStepsPerStatement"/>.</param>
+    public SqliteDatabase(string file, int? maxStepsPerStatement)
     {
+        this.maxStepsPerStatement = maxStepsPerStatement;
         Name = "The database " + Path.GetFullPath(file);
         // Only Initialize creates the file. SQLite would let other users read it.
         address = new SqliteConnectionStringBuilder
         {
-            DataSource = file, DefaultTimeout = 10, Mode = SqliteOpenMode.ReadWrite
+            DataSource = file, DefaultTimeout = 10, Mode = SqliteOpenMode.ReadWrite,
+            // A connection from the pool would take the limit with it.
+            Pooling = maxStepsPerStatement == null
         }.ToString();
         databaseFile = new(Path.GetFullPath(file), address);
     }
@@ -63,8 +70,11 @@ sealed class SqliteDatabase : Database
         Full => "its disk is full",
         Unreadable => "its disk doesn't work, or is full",
         Forbidden or ReadOnly or CantOpen => NoPermission,
+        _ when IsDamage(exception) => SqliteFile.RestartAdvice,
         _ => null
     };
+
+    public override bool IsDamage(Exception exception) => SqliteFile.IsDamage(exception.GetBaseException());
 
     static string NoPermission => $"user {Environment.UserName} may not write there";
 
@@ -79,6 +89,8 @@ sealed class SqliteDatabase : Database
         {
             ObjectDisposedException.ThrowIf(isClosed, this);
             await connection.OpenAsync();
+            if (maxStepsPerStatement is { } steps)
+                SQLitePCL.raw.sqlite3_progress_handler(connection.Handle, steps, static _ => 1, null);
             return connection;
         }
         catch
@@ -161,8 +173,11 @@ sealed class SqliteDatabase : Database
                 }
                 catch (Exception exception)
                 {
-                    await transaction.Execute("rollback to one");
                     change.Fail(exception);
+                    try { await transaction.Execute("rollback to one"); }
+                    // SQLite has ended the whole transaction, for example because the disk is full. All its changes
+                    // fail for this reason.
+                    catch (InvalidOperationException) { ExceptionDispatchInfo.Throw(exception); }
                 }
                 await transaction.Execute("release one");
                 change.Queue.AddCost(change.QuotaKey, Stopwatch.GetElapsedTime(changeStart));
@@ -205,7 +220,7 @@ sealed class SqliteDatabase : Database
     public override async Task Initialize()
     {
         // An earlier attempt may have replaced a damaged file before it failed.
-        Damage = await databaseFile.RestoreIfDamaged() ?? Damage;
+        Damage = await databaseFile.Repair() ?? Damage;
         try { databaseFile.Create(); }
         catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
@@ -213,6 +228,8 @@ sealed class SqliteDatabase : Database
     }
 
     public override Task BackUp() => databaseFile.BackUp();
+
+    public override string? NewerBackup => databaseFile.NewerBackup;
 
     /// <summary>
     /// Waits for running queries and changes, then closes the file. Later queries and changes fail, because they would

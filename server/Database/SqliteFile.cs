@@ -1,46 +1,75 @@
 using Dapper;
 using Microsoft.Data.Sqlite;
+using Velmora.Running;
 
 namespace Velmora.Server;
 
-/// <summary>A damaged database file that was replaced.</summary>
-/// <param name="DamagedFile">Where the damaged file is now.</param>
+/// <summary>A database file that was damaged or missing, and has been replaced.</summary>
+/// <param name="DamagedFile">Where the damaged file is now; null if it was missing or empty.</param>
 /// <param name="BackupTime">
-/// When the backup was made that has replaced the damaged file. Null if there was no backup, so the database is empty.
+/// When the backup was made that has replaced the file. Null if there was no backup, so the database is empty.
 /// </param>
-public sealed record Damage(string DamagedFile, DateTime? BackupTime);
+public sealed record Damage(string? DamagedFile, DateTime? BackupTime);
 
-/// <summary>A SQLite file, with a backup copy beside it in case it is damaged.</summary>
+/// <summary>
+/// A SQLite file, with a backup copy beside it in case it is damaged or lost. The copy is never replaced by a database
+/// that contains less.
+/// </summary>
 sealed class SqliteFile(string file, string connectionString)
 {
     const int Corrupt = 11, NoDatabase = 26;
+
+    public static bool IsDamage(Exception exception) =>
+        exception is SqliteException { SqliteErrorCode: Corrupt or NoDatabase };
+
+    public const string RestartAdvice = "it is damaged. Restart the server, which then uses the backup copy";
 
     static readonly TimeSpan backupInterval = TimeSpan.FromHours(6);
 
     string BackupPath => file + ".copy";
 
-    /// <summary>Renames a damaged file, and puts the backup copy in its place.</summary>
-    public async Task<Damage?> RestoreIfDamaged()
+    enum Content { None, Damaged, Intact }
+
+    /// <summary>
+    /// A backup copy that is newer than the database, because the operator has restored an older one. It was renamed,
+    /// and can still be restored. Otherwise null.
+    /// </summary>
+    public string? NewerBackup { get; private set; }
+
+    /// <summary>Puts the backup copy in the place of a database file that is damaged, missing or empty.</summary>
+    /// <returns>Null if the file is intact, or if it is new.</returns>
+    public async Task<Damage?> Repair()
     {
-        if (!File.Exists(file) || await IsIntact(connectionString)) return null;
+        var content = await Inspect(file, connectionString);
+        string timestamp = $"{DateTime.Now:yyyyMMdd-HHmmss}";
+        if (content == Content.Intact)
+        {
+            if (await CountBackups(BackupPath) > await CountBackups(file)) NewerBackup = SetBackupAside(timestamp);
+            return null;
+        }
         SqliteConnection.ClearAllPools();
-        string backupConnectionString = new SqliteConnectionStringBuilder { DataSource = BackupPath,
-            Pooling = false }.ToString();
-        bool hasBackup = File.Exists(BackupPath) && await IsIntact(backupConnectionString);
-        string newFile = file + ".restored";
-        if (hasBackup) File.Copy(BackupPath, newFile, overwrite: true);
-        string damagedFile = $"{file}.damaged-{DateTime.Now:yyyyMMdd-HHmmss}";
+        var backupContent = await Inspect(BackupPath, GetConnectionString(BackupPath));
+        if (content == Content.None && backupContent == Content.None) return null;
+        string newFile = file + ".restored", damagedFile = $"{file}.damaged-{timestamp}";
+        if (backupContent == Content.Intact) File.Copy(BackupPath, newFile, overwrite: true);
+        // Experts may be able to read parts of it.
+        else if (backupContent == Content.Damaged) SetBackupAside($"damaged-{timestamp}");
         foreach (string suffix in (string[])["-wal", "-shm"])
             if (File.Exists(file + suffix)) File.Move(file + suffix, damagedFile + suffix);
-        if (!hasBackup)
-        {
-            File.Move(file, damagedFile);
-            return new(damagedFile, null);
-        }
-        // In one step. If the server were killed without a file in this place, the next start would create an empty
-        // database.
-        File.Replace(newFile, file, damagedFile);
-        return new(damagedFile, File.GetLastWriteTime(BackupPath));
+        CreatePrivate(file);
+        // In one step. If the server were killed without a file in this place, nobody would know that it was damaged.
+        if (backupContent == Content.Intact) FileReplacement.Commit(newFile, file, damagedFile);
+        else File.Move(file, damagedFile);
+        if (content == Content.None) File.Delete(damagedFile);
+        return new(content == Content.None ? null : damagedFile,
+            backupContent == Content.Intact ? File.GetLastWriteTime(BackupPath) : null);
+    }
+
+    string SetBackupAside(string suffix)
+    {
+        string newPath = $"{BackupPath}-{suffix}";
+        File.Move(BackupPath, newPath);
+        return newPath;
     }
 
     /// <summary>Creates the file and its folder if they don't exist.</summary>
@@ -63,15 +92,63 @@ sealed class SqliteFile(string file, string connectionString)
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException) { }
     }
 
-    static async Task<bool> IsIntact(string connectionString)
+    static string GetConnectionString(string path) => new SqliteConnectionStringBuilder
     {
+        DataSource = path, Mode = SqliteOpenMode.ReadWrite, Pooling = false
+    }.ToString();
+
+    static async Task<Content> Inspect(string path, string connectionString)
+    {
+        // Don't let SQLite open an empty file, because it would delete the changes that are stored beside it.
+        if (!File.Exists(path) || new FileInfo(path).Length == 0) return Content.None;
+        ReadAhead(path);
         try
         {
             await using var connection = new SqliteConnection(connectionString);
             await connection.OpenAsync();
-            return await connection.ExecuteScalarAsync<string>("pragma quick_check(1)") == "ok";
+            if (!await IsIntact(connection)) return Content.Damaged;
+            return await connection.ExecuteScalarAsync<int>("select count(*) from sqlite_master") == 0
+                ? Content.None : Content.Intact;
         }
-        catch (SqliteException exception) when (exception.SqliteErrorCode is Corrupt or NoDatabase) { return false; }
+        catch (SqliteException exception) when (IsDamage(exception)) { return Content.Damaged; }
+    }
+
+    static async Task<bool> IsIntact(SqliteConnection connection) =>
+        await connection.ExecuteScalarAsync<string>("pragma quick_check(1)") == "ok";
+
+    /// <summary>
+    /// Reads a file once from its beginning to its end, if it fits into memory. The check reads it in another order,
+    /// which takes ten times as long if the file isn't in memory, for example after a reboot.
+    /// </summary>
+    static void ReadAhead(string path)
+    {
+        if (new FileInfo(path).Length > GC.GetGCMemoryInfo().TotalAvailableMemoryBytes / 2) return;
+        try
+        {
+            using var stream = new FileStream(path, FileMode.Open, FileAccess.Read,
+                FileShare.ReadWrite | FileShare.Delete, bufferSize: 1 << 20, FileOptions.SequentialScan);
+            stream.CopyTo(Stream.Null, 1 << 20);
+        }
+        catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
+        {
+            // SQLite reports the error.
+        }
+    }
+
+    /// <summary>
+    /// Returns how many backups of a database had been made when this file was current. Of two files of the same
+    /// database, the one with more is newer.
+    /// </summary>
+    static async Task<long> CountBackups(string path)
+    {
+        if (!File.Exists(path)) return 0;
+        try
+        {
+            await using var connection = new SqliteConnection(GetConnectionString(path));
+            await connection.OpenAsync();
+            return await connection.ExecuteScalarAsync<long>("pragma user_version");
+        }
+        catch (SqliteException exception) when (IsDamage(exception)) { return 0; }
     }
 
     /// <summary>Free bytes that must remain after a copy, because players continue to write.</summary>
@@ -99,12 +176,15 @@ sealed class SqliteFile(string file, string connectionString)
         CreatePrivate(next);
         await using var connection = new SqliteConnection(connectionString);
         await connection.OpenAsync();
+        if (!await IsIntact(connection)) throw new IOException(RestartAdvice);
+        long backupCount = await connection.ExecuteScalarAsync<long>("pragma user_version");
+        await connection.ExecuteAsync($"pragma user_version = {backupCount + 1}");
         try { await connection.ExecuteAsync("vacuum into @next", new { next }); }
         catch (SqliteException)                     // such as a full disk
         {
             File.Delete(next);
             throw;
         }
-        File.Move(next, BackupPath, overwrite: true);
+        FileReplacement.Commit(next, BackupPath);
     }
 }

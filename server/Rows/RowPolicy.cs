@@ -146,7 +146,8 @@ sealed record RowPolicy(RowCardinality Cardinality, Readers Readers = Readers.No
         [MatchOutcome.Class] = expiringRows,
         [ConductReport.Class] = expiringRows,
         [ServerStatus.Class] = expiringRows,
-        [SiloTable.ClusterRow.Class] = internalRows
+        [SiloTable.ClusterRow.Class] = internalRows,
+        [CleanupTime.Class] = internalRows
     };
 
     /// <summary>Returns the rules for a class. Every class needs an entry here.</summary>

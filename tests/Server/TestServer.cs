@@ -22,6 +22,7 @@ sealed class TestServer : IAsyncDisposable
     TimeProvider clock = TimeProvider.System;
     VelmoraServer server = null!;
     double matchSpeed, rateLimitFactor;
+    int? maxStepsPerStatement;
     Database? directDatabase;
 
     /// <summary>The connection string of a PostgreSQL server for tests; null without one.</summary>
@@ -74,10 +75,13 @@ sealed class TestServer : IAsyncDisposable
     /// <param name="clock">The server's clock, which the test can change.</param>
     /// <param name="speed">Match seconds per second.</param>
     /// <param name="rateLimitFactor">See <see cref="ServerOptions.RateLimitFactor"/>.</param>
-    public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double rateLimitFactor = 1)
+    /// <param name="maxStepsPerStatement">See <see cref="ServerOptions.MaxStepsPerStatement"/>.</param>
+    public static async Task<TestServer> Start(TimeProvider? clock = null, double speed = 1, double rateLimitFactor = 1,
+        int? maxStepsPerStatement = null)
     {
         var test = new TestServer
         {
+            maxStepsPerStatement = maxStepsPerStatement,
             clock = clock ?? TimeProvider.System, matchSpeed = speed, rateLimitFactor = rateLimitFactor,
             MatchTime = new(speed)
         };
@@ -115,7 +119,7 @@ sealed class TestServer : IAsyncDisposable
             Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true,
             StartsRoomsOnDemand = true, Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.GameContent.Content) : null,
-            Program = program ?? Sim.Content.CodeFingerprint,
+            Program = program ?? Sim.Content.CodeFingerprint, MaxStepsPerStatement = maxStepsPerStatement,
             Clock = clock, RateLimitFactor = rateLimitFactor, MatchSpeed = matchSpeed,
             MatchClock = matchSpeed == 1 ? null : MatchTime,
             OnMatchSimulated = (_, sum) => LastChecksum = sum

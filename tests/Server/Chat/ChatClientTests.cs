@@ -51,7 +51,7 @@ public sealed class ChatClientTests
         var room = await chat.GetOrCreateRoom(ChatRoom.World.Name);
         var conversation = (await tom.Request(new WriteTo(mimiUser.Id, IsRoom: false, "1"))).Conversation;
         foreach (string text in (string[])["2", "3"])
-            foreach (var talk in (Conversation[])[conversation, room]) await tom.Request(new SendMessage(talk.Id, text));
+            foreach (string id in (string[])[conversation.Id, room.Id]) await tom.Request(new SendMessage(id, text));
         await Wait.Until(() => texts.Count == 5);
 
         await server.Stop();

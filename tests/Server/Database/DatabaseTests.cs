@@ -42,13 +42,86 @@ public sealed class DatabaseTests
             await using var restoredDatabase = Server.Database.Create(file);
             await restoredDatabase.Initialize();
             Assert.Equal(hasCopy, restoredDatabase.Damage!.BackupTime != null);
-            Assert.Equal('x', (char)File.ReadAllBytes(restoredDatabase.Damage.DamagedFile)[0]);
-            File.Delete(restoredDatabase.Damage.DamagedFile);
+            Assert.Equal('x', (char)File.ReadAllBytes(restoredDatabase.Damage.DamagedFile!)[0]);
+            File.Delete(restoredDatabase.Damage.DamagedFile!);
             int tableCount = await restoredDatabase.Read(c =>
                 c.ExecuteScalarAsync<int>("select count(*) from sqlite_master where name = 'kept'"));
             Assert.Equal(hasCopy ? 1 : 0, tableCount);
         }
         Directory.Delete(folder, true);
+    }
+
+    /// <summary>
+    /// A cleaning program has deleted the file, an interrupted copy has left it empty, or the operator has restored an
+    /// older one. The next backup must not replace a copy that contains more.
+    /// </summary>
+    [Fact]
+    public async Task Backup_copy_is_never_replaced_by_a_database_that_contains_less()
+    {
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string file = Path.Combine(folder, "test.db"), olderFile = Path.Combine(folder, "older.db");
+        await Run(addedNumber: 1, expectedNumbers: []);
+        File.Copy(file, olderFile);
+        File.Delete(file + ".copy");
+        await Run(addedNumber: 2, expectedNumbers: [1]);
+
+        File.Delete(file);
+        Assert.Null((await Run(addedNumber: 3, expectedNumbers: [1, 2]))!.DamagedFile);
+        File.WriteAllText(file, "");
+        Assert.NotNull((await Run(addedNumber: 4, expectedNumbers: [1, 2]))!.BackupTime);
+
+        File.Copy(olderFile, file, overwrite: true);
+        Assert.Null(await Run(addedNumber: 5, expectedNumbers: [1]));
+        string newerCopy = Assert.Single(Directory.GetFiles(folder, "test.db.copy-*"));
+        File.Copy(newerCopy, file, overwrite: true);
+        await Run(addedNumber: 6, expectedNumbers: [1, 2]);
+
+        // Both are damaged. Parts of them may still be readable.
+        File.WriteAllText(file, new string('x', 20_000));
+        File.WriteAllText(file + ".copy", new string('y', 20_000));
+        Assert.Null((await Run(addedNumber: 7, expectedNumbers: []))!.BackupTime);
+        Assert.Single(Directory.GetFiles(folder), path => File.ReadAllText(path).StartsWith("yyy"));
+        Directory.Delete(folder, true);
+
+        async Task<Damage?> Run(int addedNumber, int[] expectedNumbers)
+        {
+            await using var database = Server.Database.Create(file);
+            await database.Initialize();
+            await database.Read(c => c.ExecuteAsync("create table if not exists note (number int)"));
+            Assert.Equal(expectedNumbers,
+                await database.Read(c => c.QueryAsync<int>("select number from note order by number")));
+            await database.Read(c => c.ExecuteAsync("insert into note values (@addedNumber)", new { addedNumber }));
+            await database.BackUp();
+            return database.Damage;
+        }
+    }
+
+    [Fact]
+    public async Task Database_that_is_damaged_while_it_runs_keeps_its_copy_and_asks_for_a_restart()
+    {
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string file = Path.Combine(folder, "test.db"), copy = file + ".copy";
+        await using var database = Server.Database.Create(file);
+        await database.Initialize();
+        await database.Read(c => c.ExecuteAsync("""
+            create table note as with recursive n(i) as (select 1 union all select i + 1 from n where i < 5000)
+                select i, hex(randomblob(500)) as text from n;
+            pragma wal_checkpoint(truncate)
+            """));
+        await database.BackUp();
+        File.SetLastWriteTimeUtc(copy, DateTime.UtcNow.AddDays(-1));
+        byte[] content = File.ReadAllBytes(copy);
+        using (var stream = File.Open(file, FileMode.Open, FileAccess.Write, FileShare.ReadWrite))
+        {
+            stream.Position = stream.Length / 2;
+            stream.Write(new byte[500_000]);
+        }
+        Microsoft.Data.Sqlite.SqliteConnection.ClearAllPools();
+        var exception = await Assert.ThrowsAsync<IOException>(() => database.RunOrExplain(() =>
+            database.Read(c => c.QueryAsync<string>("select text from note"))));
+        Assert.Contains("Restart the server", exception.Message);
+        await Assert.ThrowsAnyAsync<Exception>(database.BackUp);
+        Assert.Equal(content, File.ReadAllBytes(copy));
     }
 
     /// <param name="response">the first bytes that the database sends</param>
@@ -101,6 +174,7 @@ public sealed class DatabaseTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
+        await CleanUp(database, clock);
         await server.InsertRow("runs", new(database.RunId, "", 0, [], [], []));
         await server.InsertRow("over", new(database.RunId, "", 0, [], [], [], IsOver: true));
         await server.InsertRow("lost", new("gone", "", 0, [], [], []));
@@ -109,13 +183,44 @@ public sealed class DatabaseTests
             insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', 0 from old
             """));
         clock.ElapsedTime = TimeSpan.FromHours(8);
+        await CleanUp(database, clock);
+        Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
+        Assert.Equal(0, (await server.Sql<int>("select count(*) from answer")).Single());
+    }
+
+    /// <summary>After a start, the clock may be wrong until a time server corrects it.</summary>
+    [Fact]
+    public async Task Cleanup_keeps_messages_and_results_while_the_clock_is_a_year_ahead()
+    {
+        var clock = new Clock(runs: true);
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.Create(server.Database);
+        var (mimi, _) = await server.Enter();
+        var (_, tomUser) = await server.Enter();
+        await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau"));
+        await server.InsertRow("_Result", "", new { }, "match");
+        long longAgo = DateTimeOffset.UtcNow.AddDays(-28).ToUnixTimeMilliseconds();
+        await server.Sql<int>("update record set updated = @longAgo returning 1", new { longAgo });
+        await CleanUp(database, clock);
+        clock.Offset = TimeSpan.FromDays(400);
+        for (int i = 0; i < 6; i++) await CleanUp(database, clock);                     // for an hour
+        Assert.Equal(2, (await server.Sql<int>(
+            "select count(*) from record where class in ('_Message', '_Result')")).Single());
+        clock.Offset = default;
+        clock.ElapsedTime = TimeSpan.FromDays(3);
+        for (int i = 0; i < 3 * 4; i++) await CleanUp(database, clock);
+        Assert.Equal(["_Message"], await server.Sql<string>(
+            "select class from record where class in ('_Message', '_Result')"));
+    }
+
+    /// <summary>Runs the cleanup once.</summary>
+    static async Task CleanUp(Database database, Clock clock)
+    {
         using var shutdown = new CancellationTokenSource();
-        var cleanupTask = DatabaseCleanup.Run(database, clock,
+        var cleanupTask = DatabaseCleanup.Run(database, new(database, new(clock), clock), clock,
             Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, shutdown.Token);
         await shutdown.CancelAsync();
         await cleanupTask;
-        Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
-        Assert.Equal(0, (await server.Sql<int>("select count(*) from answer")).Single());
     }
 
     [Fact]
@@ -207,6 +312,23 @@ public sealed class DatabaseTests
             FirstRead.TrySetResult();
             return base.GetTimestamp();
         }
+    }
+
+    /// <summary>
+    /// If the new server waited for the vacuum, all changes of players would wait for the new server.
+    /// </summary>
+    [PostgresFact]
+    public async Task Server_starts_while_PostgreSQL_vacuums_the_table()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.Create(server.Database);
+        await using var newDatabase = Server.Database.Create(server.Database);
+        await database.RunTransaction(async transaction =>
+        {
+            await transaction.Execute("lock table record in share update exclusive mode");         // as vacuum does
+            await Wait.For(newDatabase.Initialize());
+            return true;
+        });
     }
 
     /// <summary>

@@ -1,6 +1,7 @@
 using System.Data.Common;
 using System.Diagnostics;
 using Dapper;
+using Velmora.Tools;
 
 namespace Velmora.Server.Tests;
 
@@ -9,6 +10,35 @@ public sealed class ManyPlayersTests
 {
     const int Players = 100_000;
 
+    /// <summary>
+    /// SQLite aborts statements that take more steps, and the request fails. Reading all players takes several times as
+    /// many. All kinds of requests are sent, so this finds statements that nobody has thought of.
+    /// </summary>
+    [SqliteFact]
+    public async Task No_request_reads_all_players()
+    {
+        await using var server = await TestServer.Start(rateLimitFactor: 1000, maxStepsPerStatement: Players);
+        await using var database = Server.Database.Create(server.Database);
+        var (mimi, _) = await server.Enter();
+        await mimi.Request(new LoadPlayer());
+        await InsertPlayers(database);
+        string[] classes = ["_Settled", "_Seat", "_Session", "_Conversation", "_Message", "_GiftUse", "_FriendRequest"];
+        foreach (string name in classes) await InsertRows(database, name, "'{}'");
+        await database.RunTransaction(static transaction => transaction.Execute("""
+            insert into presence select id, 'elsewhere', 1, 0, '{}' from record where class = '_User';
+            insert into room select id, 0, '{"StateNumber":1}' from record where class = '_User'
+            """));
+        var requests = new Mutations(seed: 1);
+        var players = await Task.WhenAll(Enumerable.Range(0, 3).Select(_ => server.Enter()));
+        foreach (var (player, _) in players) await player.Request(new LoadPlayer());
+        await Task.WhenAll(players.Select(player => requests.SendRequests(player.Connection, countPerKind: 3)));
+        Assert.Empty(requests.Errors);
+        // The limit works.
+        await server.InsertRow(GiftCode.Class, "", new GiftCode([], null, Players), "player7");
+        await server.Sql<int>("update record set owner = 'player7', slot = id where class = '_GiftUse' returning 1");
+        await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new RedeemGiftCode("player7")));
+    }
+
     [Fact]
     public async Task Queries_stay_fast_with_a_hundred_thousand_players()
     {
@@ -16,11 +46,7 @@ public sealed class ManyPlayersTests
         await using var database = Server.Database.Create(server.Database);
         var (mimi, _) = await server.Enter();
         await mimi.Request(new LoadPlayer());
-        await InsertRows("_User", """
-            '{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'
-            """);
-        await InsertRows("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
-        await InsertRows("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
+        await InsertPlayers(database);
         // PostgreSQL only analyzes the table by itself after a minute.
         if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));
 
@@ -40,13 +66,6 @@ public sealed class ManyPlayersTests
         await MeasureRequest(new ListFriends(0, 100));
         await MeasureRequest(new OpenChat());
         Assert.True(slowRequests.Count == 0, string.Join('\n', slowRequests));
-
-        Task<int> InsertRows(string kind, string fields) =>
-            database.RunTransaction(transaction => transaction.Execute($"""
-            with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
-            insert into record (class, id, owner, slot, revision, created, updated, data)
-            select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {transaction.Json($"({fields})")} from crowd
-            """));
 
         // On any machine, a request that scans all players takes more than half as long as reading them all. The
         // fastest of many attempts counts, because other programs are running, too.
@@ -77,4 +96,20 @@ public sealed class ManyPlayersTests
             return Stopwatch.GetElapsedTime(start);                 // real time: compared with other durations
         }
     }
+
+    static async Task InsertPlayers(Database database)
+    {
+        await InsertRows(database, "_User", """
+            '{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'
+            """);
+        await InsertRows(database, "QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
+        await InsertRows(database, "CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
+    }
+
+    static Task<int> InsertRows(Database database, string kind, string fields) =>
+        database.RunTransaction(transaction => transaction.Execute($"""
+        with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
+        insert into record (class, id, owner, slot, revision, created, updated, data)
+        select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {transaction.Json($"({fields})")} from crowd
+        """));
 }
