@@ -88,9 +88,11 @@ sealed class ServerProcesses : IAsyncDisposable
 
     public string Database => storage.Database;
 
-    public static async Task<ServerProcesses> Start()
+    /// <param name="prepare">prepares the accounts in the database, on a server that then stops</param>
+    public static async Task<ServerProcesses> Start(Func<TestServer, Task>? prepare = null)
     {
         var servers = new ServerProcesses { storage = await TestServer.Start() };
+        if (prepare != null) await prepare(servers.storage);
         await servers.storage.Stop();
         string database = servers.storage.Database;
         int count = database.Contains('=') ? 2 : 1;

@@ -82,7 +82,7 @@ public sealed class MatchmakerTests
         /// <summary>The number of players who search for the same mode.</summary>
         public int SearcherCount { get; init; } = Crowd;
         public int Second { get; private set; }
-        long Now => 1_000_000 + Second * 1000L;
+        public long Now => 1_000_000 + Second * 1000L;
         public bool HasStarted => State.Properties.Get(RoomProperties.HasStarted);
         public string[] Players => [.. State.Members.Select(m => m.User)];
 
@@ -208,11 +208,29 @@ public sealed class MatchmakerTests
         room.Join(CreateSearcher(), "d", "e");
         Assert.All((string[])["a", "b", "c"], cat => room.Join(CreateSearcher(), cat));
         room.StopResponding("e");
-        room.RunUntil(() => !room.State.Find("e")!.IsResponsive(1_000_000 + room.Second * 1000L));
+        room.RunUntil(() => !room.State.Find("e")!.IsResponsive(room.Now));
         room.Join(CreateSearcher(), "f");        // six players: the match could start
         Assert.InRange(room.RunUntil(() => room.Players.Length < 6), 10, 12);
         Assert.Equal(["a", "b", "c", "f"], room.Players);
         room.RunUntil(() => room.HasStarted);
+    }
+
+    /// <summary>
+    /// From the start time on, players have a minute to enter the match, and can't search for another one. The start
+    /// time of a match that has waited for a friend isn't in the past.
+    /// </summary>
+    [Fact]
+    public void Match_begins_when_an_absent_friend_is_back()
+    {
+        var searcher = CreateSearcher(MatchModeType.AIMatching);
+        var room = new SimulatedRoom(searcher with { Friends = ["b"] });
+        room.Join(searcher, "a", "b");
+        room.StopResponding("b");
+        room.State.Find("b")!.MarkDisconnected(room.Now);
+        room.RunUntil(() => room.Second == 40);
+        room.ResumeResponding("b");
+        room.RunUntil(() => room.HasStarted, maxWait: 1);
+        Assert.Equal(room.Now, room.State.CreateSummary().DrawnMatch!.Time);
     }
 
     /// <summary>
