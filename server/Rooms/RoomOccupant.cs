@@ -21,6 +21,9 @@ sealed class RoomOccupant
     /// <summary>When the player got this seat, in Unix milliseconds.</summary>
     public long SeatedAt { get; set; }
 
+    /// <summary>When the leader has removed the player last, in Unix milliseconds.</summary>
+    public long KickedAt { get; set; }
+
     /// <summary>Null unless the room belongs to a match search.</summary>
     public Searcher? Searcher { get; set; }
 

@@ -196,7 +196,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
                 await Task.WhenAll(enterTask, leaveTask);
                 return await enterTask;
             }
-            catch (CloudException exception) when (request.Name == null && refusedRooms.Length < RoomDirectory.MaxRefusals
+            catch (CloudException exception) when (request.Name == null
+                && refusedRooms.Length < RoomDirectory.MaxRefusals
                 && (JoinFailure)exception.Code is JoinFailure.GameFull or JoinFailure.GameClosed
                     or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {

@@ -87,7 +87,7 @@ static class RoomWritePolicy
         {
             ReturnFromMatch(room, member, changes);
             var search = StartSearch(room, member, changes, now);
-            var invitations = ApplyInvitations(room, member, changes);
+            var invitations = ApplyInvitations(room, member, changes, now);
             return [.. search, .. invitations];
         }
         if (member.Number != room.Master) return start;
@@ -100,7 +100,7 @@ static class RoomWritePolicy
     /// Applies invitations, which every member can send, and kicks, which only the leader can. A kicked player confirms
     /// by removing themselves from the list.
     /// </summary>
-    static Properties ApplyInvitations(ServerRoom room, RoomOccupant member, Properties changes)
+    static Properties ApplyInvitations(ServerRoom room, RoomOccupant member, Properties changes, long now)
     {
         bool isLeader = member.Number == room.Master;
         string[] lastKicked = room.Properties.Get(RoomProperties.KickedPlayers);
@@ -113,6 +113,8 @@ static class RoomWritePolicy
         foreach (string friend in invited)
             if (isLeader || !room.HasMaxInvited) room.Invite(friend);
         string[] newKicked = [.. kicked.Except(invited)];
+        foreach (string accountId in newKicked.Except(lastKicked))
+            if (room.Find(accountId) is { } kickedMember) kickedMember.KickedAt = now;
         return newKicked.SequenceEqual(lastKicked) ? [] : new() { { RoomProperties.KickedPlayers, newKicked } };
     }
 

@@ -8,7 +8,7 @@ sealed class ServerRoom
     const int MaxInvited = 100, MaxMessages = 30;
 
     /// <summary>Milliseconds in which a client can leave by itself before the room removes its player.</summary>
-    public const long RemovalDelay = 5000;
+    const long RemovalDelay = 5000;
 
     /// <param name="OnlyReader">
     /// the only account that receives the message; null for everybody who was in the room when it was sent
@@ -54,6 +54,8 @@ sealed class ServerRoom
     public List<string> Invited { get; init; } = [];
 
     public bool IsVisible { get; set; }
+
+    /// <summary>The number of the last member who entered the room. It isn't the number of members.</summary>
     public int MemberCount { get; set; }
 
     /// <summary>The account that leads the room, even while the player is away.</summary>
@@ -141,12 +143,14 @@ sealed class ServerRoom
         IsChanged = true;
     }
 
+    /// <summary>Adds a member, or marks a member who was away as present.</summary>
     public void AddMember(RoomOccupant member)
     {
         Invite(member.User);
         if (!Members.Contains(member))
         {
-            member.Number = ++MemberCount;
+            MemberCount++;
+            member.Number = MemberCount;
             member.JoinedAtState = StateNumber;
             Members.Add(member);
         }
@@ -200,7 +204,7 @@ sealed class ServerRoom
     {
         if (!IsTeamRoom || Properties.Get(RoomProperties.KickedPlayers) is not { Length: > 0 } kicked) return;
         Invited.RemoveAll(kicked.Contains);
-        var overdue = Members.Where(m => kicked.Contains(m.User) && now - m.SeatedAt > RemovalDelay).ToArray();
+        var overdue = Members.Where(m => kicked.Contains(m.User) && now - m.KickedAt > RemovalDelay).ToArray();
         foreach (var member in overdue) Remove(member, now);
     }
 

@@ -153,7 +153,7 @@ sealed class Matchmaker
             return;
         }
         RemoveTeams(room, now, member => member.IsSilentFor(FriendsTimeout, now));
-        if (!IsStartTime(room.Members, now, searcherCount, quickStart))
+        if (!DecideStart(room.Members, now, searcherCount, quickStart))
         {
             ReadySince = 0;
             return;
@@ -184,7 +184,11 @@ sealed class Matchmaker
 
     // ---- the start time
 
-    bool IsStartTime(List<RoomOccupant> players, long now, int searcherCount, QuickStart quickStart)
+    /// <summary>
+    /// Returns whether the match starts if all players are present. Also opens the search to players of other levels
+    /// when too few come.
+    /// </summary>
+    bool DecideStart(List<RoomOccupant> players, long now, int searcherCount, QuickStart quickStart)
     {
         int playerCount = players.Count;
         if (players.Where(m => m.IsResponsive(now)).MinBy(static m => m.SeatedAt) is not { } firstPlayer) return false;
@@ -201,7 +205,7 @@ sealed class Matchmaker
         if (hasWaitedLong && playerCount < 5 && Openness != 1 && (Level == 1 || Level == 2 && playerCount == 4))
             return true;
         if (!IsQuick)
-            IsQuick = IsQuickTime(firstPlayer, players, waitedSeconds, searcherCount, quickStart, playerCount);
+            IsQuick = DecideQuickStart(firstPlayer, players, waitedSeconds, searcherCount, quickStart, playerCount);
         return IsQuick;
     }
 
@@ -212,8 +216,11 @@ sealed class Matchmaker
         else if (Openness == 0 && Level <= 2 && playerCount == 3) Openness = 2;
     }
 
-    /// <summary>Returns whether bots take the empty seats now. They only do so while few players search.</summary>
-    bool IsQuickTime(RoomOccupant firstPlayer, List<RoomOccupant> players, double waitedSeconds, int searcherCount,
+    /// <summary>
+    /// Returns whether bots take the empty seats now. They only do so while few players search. Also draws how long
+    /// this search waits for players, and records the start.
+    /// </summary>
+    bool DecideQuickStart(RoomOccupant firstPlayer, List<RoomOccupant> players, double waitedSeconds, int searcherCount,
         QuickStart quickStart, int playerCount)
     {
         var searcher = firstPlayer.Searcher!;

@@ -18,6 +18,9 @@ static class AttackCommand
     const int MaxDisk = 150, MaxMemory = 300;           // in MB
     const int MaxLog = 100, LogPerMinute = 10;          // KB that are always allowed, and KB more for each minute
 
+    /// <summary>How often the measurement without an attack is repeated if it lacks something.</summary>
+    const int MaxCalmRepetitions = 5;
+
     /// <summary>
     /// Maximum time until an attack begins. Some first need dozens of accounts, which are friends or share matches.
     /// </summary>
@@ -89,13 +92,17 @@ static class AttackCommand
         double busyCores = 0;
         var calmTime = TimeSpan.FromTicks(Math.Clamp(time.Ticks, minCalmTime.Ticks, maxCalmTime.Ticks));
         var normalQuality = await MeasureQuality(Task.Delay(calmTime));
+        // Without a normal duration of each action, nobody would notice that attacks delay it.
+        for (int i = 0; i < MaxCalmRepetitions && normalQuality.UnmeasuredActions.Length > 0; i++)
+            normalQuality = await MeasureQuality(Task.Delay(calmTime));
         Console.WriteLine($"{"",-60}{"ticks per second",16}{"longest gap",14}{"median save",16}{"memory",10}"
             + $"{"cores",9}");
         long initialMemory = Memory();
         long maxMemory = initialMemory;
         Print("no attack", normalQuality, initialMemory, busyCores, "");
         bool isNoticed = false;
-        var faults = new List<string>();                      // rows that measure nothing
+        // Measurements and attacks that did nothing.
+        var faults = normalQuality.UnmeasuredActions.Select(static action => $"no player was {action}").ToList();
         foreach (var (name, attack) in Attacks.All.Where(attack => attack.Name.Contains(nameFilter)))
         {
             using var end = new CancellationTokenSource();

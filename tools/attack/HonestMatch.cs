@@ -9,9 +9,10 @@ namespace Velmora.Tools;
 /// <param name="Gap">longest time without a tick, in milliseconds</param>
 /// <param name="MedianDelays">median times in milliseconds of what players do outside the match</param>
 /// <param name="RejectedRequests">rejected requests</param>
+/// <param name="UnmeasuredActions">what no player has done during the measurement</param>
 /// <param name="HasMatchEnded">whether a player was disconnected from the match, so that nothing was measured</param>
 sealed record ServiceQuality(double Ticks, double Gap, Dictionary<string, double> MedianDelays,
-    string[] RejectedRequests, bool HasMatchEnded)
+    string[] RejectedRequests, string[] UnmeasuredActions, bool HasMatchEnded)
 {
     /// <summary>
     /// In milliseconds: how much longer than without an attack the longest gap between ticks may be, and how much the
@@ -98,7 +99,8 @@ sealed class HonestMatch : IDisposable
             {
                 var (ticks, gap) = crowd.TakeMeasurement();
                 var (medianDelays, refused) = players.TakeMeasurement();
-                var quality = new ServiceQuality(ticks, gap, medianDelays, refused, crowd.HasEnded);
+                var quality = new ServiceQuality(ticks, gap, medianDelays, refused,
+                    [.. players.Actions.Except(medianDelays.Keys)], crowd.HasEnded);
                 Console.WriteLine(CloudJson.Write(quality).GetRawText());
             }
             return 0;

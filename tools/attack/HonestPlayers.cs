@@ -128,6 +128,9 @@ sealed class HonestPlayers : IAsyncDisposable
         });
     }
 
+    /// <summary>The names of everything that these players do.</summary>
+    public IReadOnlyCollection<string> Actions => durations.Keys;
+
     /// <param name="pause">seconds between two runs</param>
     void Repeat(string name, double pause, Func<int, Task> action)
     {

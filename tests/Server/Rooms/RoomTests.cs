@@ -83,6 +83,18 @@ public sealed class RoomTests
             new(1, new() { { PlayerProperties.ChatText, text } }, IsAboutPlayer: true), now: 0);
     }
 
+    /// <summary>Until then, the client leaves by itself, and tells the player why.</summary>
+    [Fact]
+    public void Kicked_player_is_removed_after_some_seconds_however_long_they_had_the_seat()
+    {
+        var room = CreateTeamRoom(["Mimi", "Tom"]);
+        room.ApplyUpdate(room.Find("Mimi")!, new(1, new() { { RoomProperties.KickedPlayers, ["Tom"] } }), now: 60_000);
+        room.RemoveKicked(now: 61_000);
+        Assert.NotNull(room.Find("Tom"));
+        room.RemoveKicked(now: 66_000);
+        Assert.Null(room.Find("Tom"));
+    }
+
     /// <summary>Otherwise a former guest could open a room with the same name before the friends return.</summary>
     [Fact]
     public void Empty_team_room_stays_open_until_its_players_have_returned_from_their_match()
