@@ -26,7 +26,8 @@ public static class LocalMatch
         return new(session);
     }
 
-    static void Skip(LocalSession session, int seconds)
+    /// <summary>Runs the match until this many seconds have been played.</summary>
+    internal static void Skip(LocalSession session, int seconds)
     {
         while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global
             && (global.Status != GamePlayStatus.Game || global.GameTime < seconds))

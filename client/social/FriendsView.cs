@@ -84,8 +84,10 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     void OnSearchClick()
     {
-        if (searchField.Text == "") ShowToast("昵称不可为空");
-        else _ = PressHandler.Run(search, () => popUpView.Search(searchField.Text));
+        string name = searchField.Text;
+        searchField.Set(name);                            // the next name that the player types replaces this one
+        if (name == "") ShowToast("昵称不可为空");
+        else _ = PressHandler.Run(search, () => popUpView.Search(name));
     }
 
     // ---- actions for the rows of this panel and of its window

@@ -1,6 +1,7 @@
 using System.Collections.Concurrent;
 using SkiaSharp;
 using Velmora.Client.Match;
+using Velmora.Engine;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
@@ -26,6 +27,9 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
     /// </summary>
     const int FramesBetweenChecks = 15, MinHeroes = 4, Samples = 8;
 
+    /// <summary>Heroes that are drawn. New heroes would change the matches, and with them the results.</summary>
+    const int HeroCount = 21;
+
     /// <summary>Half the width of a health bar, in canvas units.</summary>
     const float HalfBarWidth = 75;
 
@@ -48,7 +52,7 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
             using var app = new App(new Preferences(Path.Combine(folder.FullName, "preferences.json")),
                 silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
-            var scene = LocalMatch.CreateScene(null, MatchModeType.AIMatching, 0, seed, skippedSeconds: StartSeconds);
+            var scene = CreateMatch(seed);
             app.Scenes.Load(scene);
             for (int i = 1; i <= Duration * 60 && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game; i++)
             {
@@ -80,6 +84,17 @@ public sealed class HeroVisibilityTests(ITestOutputHelper output) : IDisposable
         Assert.InRange(wrongBarCount / (double)faceCount, 0, .02);
         // Just below the map and the clock, bars have no room.
         Assert.InRange(farBarCount / (double)faceCount, 0, .015);
+    }
+
+    static GameScene CreateMatch(int seed)
+    {
+        var config = LocalMatch.CreateConfig(MatchModeType.AIMatching, playerCount: 0, seed, "zh-CN");
+        config.GameNetMode = GameNetMode.Local;
+        config.BotPrototypes = config.BotPrototypes[..HeroCount];
+        config.BotName = config.BotName[..HeroCount];
+        var session = new LocalSession(GameData.Content.NewMatch(config), 0);
+        LocalMatch.Skip(session, StartSeconds);
+        return new(session);
     }
 
     static bool IsInSight(CharacterEntityView unit) =>

@@ -111,6 +111,10 @@ public sealed class FriendsTests
             await device.Until(() => !device.IsShown("popUpView"));
             device.Screen.Run(.5f, .05f);
         }
+        device.Tap("input");
+        var field = (TextField)device.Screen.App.Stage.Focus!;
+        field.OnTextTyped("T");
+        Assert.Equal("T", field.Text);                         // the next name replaces the last one
         FriendRequest[] requests = [];
         await Wait.Until(async () =>
         {
