@@ -7,14 +7,15 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Finds fields in data files that no code reads. A misspelt field has no effect, so nobody would notice it. The
-/// readers of heroes, prototypes, equipment, bots, the map and screens report unknown fields themselves; the types of
+/// readers of heroes, prototypes, equipment, the map and screens report unknown fields themselves; the types of
 /// all other tables are listed here.
 /// </summary>
 static partial class UnreadFields
 {
     static readonly (Regex Files, Type Type)[] tables =
     [
-        (FilePattern("emoticons"), typeof(EmoticonPack[])), (FilePattern("online/edition"), typeof(Edition)),
+        (FilePattern("bots/bots"), typeof(Bots)), (FilePattern("emoticons"), typeof(EmoticonPack[])),
+        (FilePattern("online/edition"), typeof(Edition)),
         (FilePattern("online/searches"), typeof(QuickMatchConfig)),
         (FilePattern("online/tasks"), typeof(TaskCatalogue)),
         (FilePattern("online/season"), typeof(BattlePassRewardConfig)),
@@ -30,9 +31,17 @@ static partial class UnreadFields
 
     static readonly Regex checkedElsewhere =
         FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|"
-            + "map/.*|bots/.*|screens/.*");
+            + "map/.*|screens/.*");
 
     // The fields of files that the code reads piece by piece, without a type of their own.
+    sealed record Bots(string[] events, Dictionary<string, string> blackboard, Dictionary<string, BotNumbers> strengths,
+        RankedStep[] ranked, Dictionary<string, BotNumbers> roles, string start, Dictionary<string, BotState> states);
+    sealed class BotNumbers : Dictionary<string, float>;
+    sealed record RankedStep(string foes, string friends);
+    sealed record BotState(string? @in = null, string? start = null, JsonElement[]? enter = null,
+        JsonElement[]? @do = null, BotTransition[]? go = null);
+    sealed record BotTransition(string to, string? on = null, JsonElement? after = null, JsonElement[]? @if = null,
+        string[]? only = null);
     sealed record SharedRows(RewardForAllPlayers[] RewardsEveryoneForm, RankLevel[] RankData,
         SignInRewards[] SignInData, Prices[] HeroPriceList);
     sealed record Names(string avatar, string[] en, string[] es, string[] pt, string[] zh);

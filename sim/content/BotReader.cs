@@ -17,6 +17,7 @@ sealed class BotReader(DataFolder data)
 
     public void Read()
     {
+        CheckNames();
         foreach (var (role, _) in file["roles"]!.Fields)
         {
             var graphs = file["strengths"]!.Fields.ToDictionary(s => s.Name,
@@ -27,6 +28,26 @@ sealed class BotReader(DataFolder data)
                 Ranked = [.. file["ranked"]!.Items.Select(step =>
                     (graphs[step["foes"]!.Text], graphs[step["friends"]!.Text]))],
             });
+        }
+    }
+
+    /// <summary>
+    /// Reports unknown roles and strengths. Without this, a transition that is only for a misspelt role never happens.
+    /// </summary>
+    void CheckNames()
+    {
+        string[] strengths = [.. file["strengths"]!.Fields.Select(s => s.Name)];
+        string[] all = [.. strengths, .. file["roles"]!.Fields.Select(r => r.Name)];
+        foreach (var step in file["ranked"]!.Items)
+            foreach (string player in (string[])["foes", "friends"]) Require(step[player], strengths);
+        foreach (var (_, state) in file["states"]!.Fields)
+            foreach (var transition in state["go"]?.Items ?? [])
+                foreach (var name in transition["only"]?.Items ?? []) Require(name, all);
+
+        static void Require(DataNode? name, string[] known)
+        {
+            if (name != null && !known.Contains(name.Text))
+                throw new DataException($"{name}: there is no {name.Text}; choose one of {string.Join(", ", known)}");
         }
     }
 

@@ -17,6 +17,7 @@ public sealed class UnusedDataTests
 
     [Theory]
     [InlineData("emoticons.json", "\"icon\"", "\"prize\": 9, \"icon\"")]
+    [InlineData("bots/bots.json", "\"if\"", "\"iff\"")]
     [InlineData("online/rows.json", "\"originalPrice\"", "\"oldPrice\"")]
     [InlineData("online/edition.json", "\"LeastVersion\"", "\"Nonsense\": 1, \"LeastVersion\"")]
     [InlineData("pethome/pethome.json", "\"silverFish\"", "\"goldFish\": 1, \"silverFish\"")]
