@@ -9,6 +9,8 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     static readonly Dictionary<string, double> heroLevels = new()
     {
         ["attack"] = -26, ["attack_strengthen"] = -25, ["skill_1"] = -23, ["skill_2"] = -23, ["skill_3"] = -21,
+        ["skill_1_press"] = -27, ["skill_2_press"] = -27, ["skill_3_press"] = -27, ["skill_1_hold"] = -30,
+        ["aim"] = -26,
         ["death"] = -22, ["press"] = -24, ["kill"] = -22, ["idle"] = -25,
         ["sparks"] = -27,                                               // one for each ember
     };

@@ -120,6 +120,32 @@ public sealed class SoundTests : IDisposable
     }
 
     [Fact]
+    public void Aiming_a_skill_sounds_until_the_skill_is_used()
+    {
+        const string start = "heroes/lizi/skill_1_press", hold = "heroes/lizi/skill_1_hold";
+        match.Dispose();
+        match = new("lizi");
+        match.LoadSound(start);
+        match.LoadSound(hold);
+        for (int i = 0; i < 10; i++) Aim();
+        Assert.Equal([start, hold], match.TakeTrace("sound").Where(static sound => sound is start or hold));
+        match.RaiseEvent(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Skill_1 });
+        match.Run(.6f);
+        var heardSounds = new List<string>();
+        match.App.Sound.Listener = voice => heardSounds.Add(voice.Source.SoundName);
+        match.Run(.1f);
+        Assert.DoesNotContain(hold, heardSounds);
+        Aim();
+        Assert.Contains(hold, heardSounds);
+
+        void Aim()
+        {
+            match.RaiseEvent(new EventAbilityTriggeredPre { Owner = match.Me, Type = AbilityType.Skill_1 });
+            match.Run(1 / 60f);
+        }
+    }
+
+    [Fact]
     public void Second_form_plays_a_sound_when_it_ends()
     {
         match.Dispose();

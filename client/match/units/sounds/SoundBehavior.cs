@@ -66,16 +66,26 @@ static class UnitSounds
                 delay: delay);
         }
 
-        SoundBehavior Skill(BehaviorType type, string name) =>
-            new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name),
-                Sound(TriggerType.VoiceoverRelease, "press", 60, isOften: true));
+        // Played again and again while the player aims, then fades out.
+        SoundTrigger Hold(string name)
+        {
+            var hold = Sound(TriggerType.SfxHold, name + "_hold");
+            if (hold.Feedbacks?.Feedbacks is [SoundFeedback sound] feedbacks) feedbacks.Add(new SoundFadeFeedback(sound));
+            return hold;
+        }
+
+        SoundBehavior Skill(BehaviorType type, string name, params SoundTrigger[] others) =>
+            new(type, [Sound(TriggerType.SfxPress, name + "_press"), Sound(TriggerType.SfxRelease, name),
+                Strengthened(name), Sound(TriggerType.VoiceoverPress, "aim", 40, isOften: true),
+                Sound(TriggerType.VoiceoverRelease, "press", 60, isOften: true), .. others]);
 
         return
         [
             new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: hitDelay),
                 Strengthened("attack", isOften: true, hitDelay),
                 Sound(TriggerType.VoiceoverRelease, "press", 12, isOften: true)),
-            Skill(BehaviorType.Skill_1, "skill_1"),
+            Skill(BehaviorType.Skill_1, "skill_1", Hold("skill_1"),
+                Sound(TriggerType.VoiceoverStrengthen, "press", 60, isOften: true)),
             Skill(BehaviorType.Skill_2, "skill_2"),
             Skill(BehaviorType.Skill_3, "skill_3"),
             new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")),
