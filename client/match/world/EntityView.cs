@@ -123,6 +123,12 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public bool OutlivesEntity;
 
     /// <summary>
+    /// Whether the view stays when the match has ended. The match then removes all its objects, and the ground below
+    /// them would appear.
+    /// </summary>
+    internal virtual bool BelongsToMap => false;
+
+    /// <summary>
     /// Removes the view without a closing clip, because its entity was mispredicted and never existed.
     /// </summary>
     internal virtual void Vanish()

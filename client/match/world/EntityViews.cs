@@ -119,8 +119,9 @@ public abstract class EntityViews : Component
         foreach (var unit in frame.With<View, Transform2D, CharacterData>())
             if (!views.ContainsKey(unit)) Add(frame, unit);
         foreach (var entity in frame.With<View, Transform2D>()) Update(frame, entity);
+        bool hasEnded = frame.Global.Status == GamePlayStatus.Finished;
         for (int i = viewStates.Count - 1; i >= 0; i--)
-            if (!viewStates[i].IsInFrame) Remove(viewStates[i], i);
+            if (!viewStates[i].IsInFrame && !(hasEnded && viewStates[i].View.BelongsToMap)) Remove(viewStates[i], i);
     }
 
     ViewState? Add(Frame frame, EntityRef entity)

@@ -9,6 +9,8 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class FlatView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
+    internal override bool BelongsToMap => true;
+
     internal override void Collect(List<IDepthSorted> objects) { }
 
     internal override void DrawGround(Painter painter)

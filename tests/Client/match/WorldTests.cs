@@ -36,6 +36,16 @@ public sealed class WorldTests : IDisposable
         stage.HandlePointer(1, TouchPhase.Up, swipeStart * stage.PixelsPerUnit);
     }
 
+    [Fact]
+    public void Fountains_stay_in_sight_when_the_match_ends()
+    {
+        var fountains = match.Scene.World.Children.OfType<FlatView>().ToArray();
+        Assert.Equal(2, fountains.Length);
+        match.Frame.Signals.GameEnded(victoriousTeam: 0);
+        match.Run(.5f);
+        Assert.All(fountains, static fountain => Assert.False(fountain.IsDestroyed));
+    }
+
     /// <summary>After a misprediction, the reference of a unit may belong to another unit.</summary>
     [Fact]
     public void Minion_has_the_colour_of_its_team_after_a_misprediction()
