@@ -244,10 +244,12 @@ public class Widget : Node
                 return;
             case LookKind.Ticks:
                 var notch = new Color(28, 15, 44) * (alpha * .6f);
+                float width = Math.Max(1, MathF.Round(2 * painter.PixelsPerUnit)) / painter.PixelsPerUnit;
                 for (int i = 1; i < Detail.Of; i++)
                 {
                     float height = i % 5 == 0 ? Bounds.Height : Bounds.Height * .6f;
-                    painter.Fill(new(Bounds.X + Bounds.Width * i / Detail.Of - 1, Bounds.Y, 2, height), notch);
+                    float middle = Bounds.X + Bounds.Width * i / Detail.Of;
+                    painter.Fill(new(middle - width / 2, Bounds.Y, width, height), notch);
                 }
                 return;
             case LookKind.Pips:

@@ -107,6 +107,7 @@ public sealed class BarSpacing : Component
             takenAreas.Add(Move(area, newOffset));
             if (currentBar < heads.Count) heads[currentBar] = heads[currentBar] with { Bar = takenAreas[^1].Middle };
             bar.Position += newOffset - currentOffset;
+            AlignToPixels(bar);
             view.BarOffset = newOffset * new Vector2(1, -1);
         }
         if (EntityViews.Instance is not { } views) return;
@@ -117,7 +118,18 @@ public sealed class BarSpacing : Component
             if (view.GetComponent<CharacterUIMain>()?.Bar is not { Visible: true } bar) continue;
             float change = CrossesFace(bar.Bounds) ? -fadeStep : fadeStep;
             bar.Alpha = Math.Clamp(bar.Alpha + change, 0, 1);
+            AlignToPixels(bar);
         }
+    }
+
+    /// <summary>
+    /// Moves a bar to whole pixels. Otherwise each of its parts would be rounded by itself, and they would shake against
+    /// each other while the unit walks.
+    /// </summary>
+    void AlignToPixels(Node bar)
+    {
+        float pixels = App.Stage.PixelsPerUnit;
+        bar.Position = Vector2.Round(bar.Position * pixels) / pixels;
     }
 
     bool CrossesFace(Box bar)
