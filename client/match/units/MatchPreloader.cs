@@ -48,6 +48,7 @@ public sealed class MatchPreloader : Component
             var heroes = FindHeroes(frame);
             var assets = frame.Assets;
             var looks = App.PuppetFiles;
+            var art = App.Art;
             PrepareNames(heroes);
             App.Prerenderer.PreparePanel(Scene.Root.Find("danger"));
             PrepareSounds(heroes);
@@ -55,6 +56,7 @@ public sealed class MatchPreloader : Component
             readTask = Task.Run(() =>
             {
                 World.Ground!.Read();
+                foreach (var equipment in GameData.ShopEquipment) art.ReadPicture("items/" + equipment.Index);
                 return FindLooks(heroes, assets, looks);
             });
             var setup = MatchSimulation.Session!.Setup;

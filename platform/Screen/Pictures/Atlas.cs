@@ -12,7 +12,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
 
     /// <summary>
     /// Side of a small page in pixels. Creating a large page delays a rendered frame. Large pages are therefore created
-    /// in advance, in quiet moments. If no large page is ready, a small page is created.
+    /// in advance: while pictures are being prepared, as before a match, or in quiet moments. If no large page is ready,
+    /// a small page is created.
     /// </summary>
     const int SmallPageSize = 1024;
 
@@ -176,11 +177,11 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         return page;
     }
 
-    /// <summary>Prepares an empty page for the next screen in a quiet moment.</summary>
     void PrepareEmptyPage()
     {
         quietFrames++;
-        if (quietFrames > QuietFrames && emptyPages.Count == 0) emptyPages.Push(new(device, PageSize, PageSize));
+        bool isGoodMoment = preparedPictures.Count > 0 || quietFrames > QuietFrames;
+        if (isGoodMoment && emptyPages.Count == 0) emptyPages.Push(new(device, PageSize, PageSize));
     }
 
     /// <summary>Forgets all pictures. Large pages are kept for new pictures.</summary>
