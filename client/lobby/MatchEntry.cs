@@ -35,8 +35,10 @@ public sealed class MatchEntry(GameLobby lobby)
     /// <summary>The player's data in the current or last match; null before the first match.</summary>
     public PlayerRecords? Records { get; private set; }
 
-    /// <summary>The ladder scores that the players had before this match, by account ID.</summary>
-    public Dictionary<string, int> LadderScores { get; } = [];
+    /// <summary>
+    /// The ladder scores that the players had before this match, by account ID; null if the server hasn't told them.
+    /// </summary>
+    public Dictionary<string, int>? LadderScores { get; private set; } = [];
 
     /// <summary>
     /// Whether the player has been in this match before. If so, the match fast-forwards to the present.
@@ -196,10 +198,10 @@ public sealed class MatchEntry(GameLobby lobby)
 
     async Task RememberPlayers(string[] players, MatchModeType mode)
     {
-        LadderScores.Clear();
+        LadderScores = null;
         if (mode == MatchModeType.LadderMatching)
-            foreach (var row in await TapLeaderboard.Instance.GetGroupLeaderboard(players) ?? [])
-                LadderScores[row.User.Id] = TapLeaderboard.FirstScore + (int)row.Value;
+            LadderScores = (await TapLeaderboard.Instance.GetGroupLeaderboard(players))
+                ?.ToDictionary(static row => row.User.Id, static row => TapLeaderboard.FirstScore + (int)row.Value);
         foreach (string userId in players.Where(static id => id != Player.ObjectId))
         {
             if (await TapFriendsAPI.Instance.SearchUserById(userId) is not { } player) continue;

@@ -1,3 +1,4 @@
+using System.Globalization;
 using Velmora.Client.Lobby;
 
 namespace Velmora.Client.Match;
@@ -44,9 +45,9 @@ static class CashFinishItem
     static string FormatSigned(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
-    /// Returns the player's ladder score before the match. If it is unknown, returns the score with which all players
-    /// start.
+    /// Returns the player's ladder score before the match, or nothing if the server hasn't told the scores. New players
+    /// have the score with which everybody starts.
     /// </summary>
-    static int GetLadderScore(string userId) =>
-        GameLobby.Instance.MatchEntry.LadderScores.GetValueOrDefault(userId, TapLeaderboard.FirstScore);
+    static string GetLadderScore(string userId) => GameLobby.Instance.MatchEntry.LadderScores is { } scores
+        ? scores.GetValueOrDefault(userId, TapLeaderboard.FirstScore).ToString(CultureInfo.InvariantCulture) : "";
 }
