@@ -3,7 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Settings;
 
 /// <summary>
-/// A volume with a slider and a switch. If the volume is switched off, the slider keeps its position.
+/// A volume with a slider and a switch. If the volume is switched off, the slider moves to 0, but the stored volume
+/// stays for the next time.
 /// </summary>
 sealed class Volume
 {
