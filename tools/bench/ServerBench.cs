@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using System.Text.RegularExpressions;
 using Velmora.Client.Core;
 using Velmora.Server;
 using Velmora.Sim;
@@ -98,7 +99,7 @@ static class ServerBench
         if (maxHeapBytes > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{maxHeapBytes:x}";
         var server = new ChildProcess(cores is { } reservedCores ? CpuReservation.PinTo(reservedCores, start) : start);
         string line = server.Process.StandardOutput.ReadLine() ?? throw new IOException("the server didn't start");
-        address = new(line.Split(' ')[^1]);
+        address = new("http://127.0.0.1:" + Regex.Match(line, @"port (\d+)").Groups[1].Value);
         return server;
     }
 
