@@ -66,11 +66,22 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
     /// IP addresses that don't identify a player, because everybody may connect through them: a proxy on this machine,
     /// or a container's gateway.
     /// </summary>
-    static readonly HashSet<string> sharedAddresses = [.. NetworkInterface.GetAllNetworkInterfaces()
-        .Select(static network => network.GetIPProperties())
-        .SelectMany(static ip => ip.GatewayAddresses.Select(static gateway => gateway.Address)
-            .Concat(ip.UnicastAddresses.Select(static unicast => unicast.Address)))
-        .Append(IPAddress.Loopback).Select(ConnectionLimiter.GetAddressKey)];
+    static volatile HashSet<string> sharedAddresses = FindSharedAddresses();
+
+    // These addresses change, for example if the server has started before the network, or beside a new container.
+    static SearcherReader() => NetworkChange.NetworkAddressChanged += static (_, _) =>
+    {
+        try { sharedAddresses = FindSharedAddresses(); }
+        catch (NetworkInformationException) { }                     // the network has changed again, and will report it
+    };
+
+    static HashSet<string> FindSharedAddresses() =>
+    [
+        .. NetworkInterface.GetAllNetworkInterfaces().Select(static network => network.GetIPProperties())
+            .SelectMany(static ip => ip.GatewayAddresses.Select(static gateway => gateway.Address)
+                .Concat(ip.UnicastAddresses.Select(static unicast => unicast.Address)))
+            .Append(IPAddress.Loopback).Select(ConnectionLimiter.GetAddressKey)
+    ];
 
     /// <summary>
     /// Returns the IP address if players who share it probably know each other, otherwise an empty string.

@@ -1,3 +1,4 @@
+using System.Net;
 using System.Net.NetworkInformation;
 using System.Net.Sockets;
 using Velmora.Sim;
@@ -200,10 +201,12 @@ public sealed class MatchSearchTests
     public async Task School_class_with_one_address_finds_matches_when_all_search_at_once(MatchModeType mode,
         int maxPerRoom, bool isInContainer = false)
     {
+        // The first address after that of the machine itself. Later ones may belong to containers, and come and go.
         var machineAddress = NetworkInterface.GetAllNetworkInterfaces()
             .SelectMany(static network => network.GetIPProperties().UnicastAddresses)
             .Select(static unicast => unicast.Address)
-                .Last(static unicast => unicast.AddressFamily == AddressFamily.InterNetwork);
+            .Where(static address => address.AddressFamily == AddressFamily.InterNetwork)
+            .OrderBy(IPAddress.IsLoopback).First();
         const int ClassSize = 40;
         await using var server = await TestServer.Start(new Clock());    // time stands still, so no wait expires
         var pupils = await Task.WhenAll(Enumerable.Range(0, ClassSize).Select(_ => SignIn(1)));
