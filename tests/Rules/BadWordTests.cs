@@ -26,6 +26,7 @@ public sealed class BadWordTests
     [InlineData("别给狗东西吃")]
     [InlineData("电脑残血了，快上")]
     [InlineData("他更加赖皮")]
+    [InlineData("火候增加微量就好")]
     [InlineData("他在外，挂了")]
     [InlineData("我人在外 挂机一会")]
     [InlineData("我们在外ADC挂了")]
@@ -68,7 +69,7 @@ public sealed class BadWordTests
     [InlineData("賣外掛")]
     [InlineData("卖外 挂")]
     [InlineData("便宜代1练便宜")]
-    [InlineData("加 QQ")]
+    [InlineData("加 Q群")]
     public void Profanity_filter_blocks_advertisements_without_counting_them_as_insults(string text) =>
         Assert.Equal((true, false), (filter.HasBannedWord(text), filter.IsInsult(text)));
 
