@@ -137,39 +137,16 @@ public sealed class RelaySession : Session
             RunVerified(closedTick);
             if (Verified.Tick == shownTick) OnShownTickRepeated(Verified);
         }
-        bool hasNewTicks = Verified.Tick != firstTick;
-        bool isLimitReached = Verified.Tick == firstTick + MaxTicksPerUpdate;
-        secondsWithoutTick = hasNewTicks ? 0 : secondsWithoutTick + seconds;
-        bool isBehind = isLimitReached
-            || catchUp > 0 && Verified.Tick - firstTick > seconds * Setup.TickRate * 2 + ExtraTicks;
-        catchUp = isBehind ? CatchUpSeconds : catchUp - seconds;
-        IsFastForwarding = catchUp > 0;
+        int newTicks = Verified.Tick - firstTick;
+        bool isLimitReached = newTicks == MaxTicksPerUpdate;
+        UpdateFastForwarding(seconds, newTicks, isLimitReached);
         sentCommands.RemoveAll(sentCommand => sentCommand.Tick <= Verified.Tick);
 
-        // Run a little faster if inputs arrive late at the relay, and a little slower if they arrive early. If the
-        // delay has suddenly grown, the relay drops all inputs. The player then has no control, so run much faster. The
-        // margin is that of the last tick in a rendered frame. The first tick must arrive in time, too, so subtract the
-        // others.
-        int margin = link.Margin - ((int)maxRecentTicks - 1);
-        double speed = 1;
-        if (margin < -SafeMargin) speed = 1.4;
-        else if (margin < SafeMargin) speed = 1.1;
-        else if (margin > SafeMargin + 3) speed = 0.95;
-        int dueTicks = clock.TakeDueTicks(seconds * speed);
-        maxRecentTicks = Math.Max(dueTicks, maxRecentTicks * BurstDecay);
-        int target = predictedTick + dueTicks;
-        // After a pause, the relay may have overtaken this client. The client must then
-        // jump ahead: otherwise it would send no inputs, and its margin would never change.
-        if (target <= Verified.Tick)
-        {
-            int lead = SafeMargin + (int)maxRecentTicks + link.Ping * Setup.TickRate / 1000;
-            target = Verified.Tick + (dueTicks > 0 ? lead : 0);
-        }
-        target = LocalSlots.Count == 0 || isLimitReached ? Verified.Tick
-            : Math.Min(target, Verified.Tick + MaxTicksAhead);
+        int target = ChooseTargetTick(seconds);
+        if (LocalSlots.Count == 0 || isLimitReached) target = Verified.Tick;
         for (int tick = Math.Max(predictedTick, Verified.Tick) + 1; tick <= target; tick++) SendInputs(tick);
         link.Flush();
-        if (hasNewTicks || predictedTick < Verified.Tick)
+        if (newTicks > 0)
         {
             if (target > Verified.Tick) predictedFrame.CopyFrom(Verified);
             predictedTick = Verified.Tick;
@@ -180,6 +157,42 @@ public sealed class RelaySession : Session
             predictedTick++;
             if (predictedTick == shownTick) OnShownTickRepeated(predictedFrame);
         }
+    }
+
+    void UpdateFastForwarding(double seconds, int newTicks, bool isLimitReached)
+    {
+        secondsWithoutTick = newTicks > 0 ? 0 : secondsWithoutTick + seconds;
+        bool isBehind = isLimitReached || catchUp > 0 && newTicks > seconds * Setup.TickRate * 2 + ExtraTicks;
+        catchUp = isBehind ? CatchUpSeconds : catchUp - seconds;
+        IsFastForwarding = catchUp > 0;
+    }
+
+    /// <summary>
+    /// Returns the tick that the player should see after this update. Time runs a little faster if inputs arrive late
+    /// at the relay, and a little slower if they arrive early.
+    /// </summary>
+    int ChooseTargetTick(double seconds)
+    {
+        // The margin is that of the last tick in a rendered frame. The first tick must arrive in time, too, so subtract
+        // the others.
+        int margin = link.Margin - ((int)maxRecentTicks - 1);
+        double speed = 1;
+        // If the delay has suddenly grown, the relay drops all inputs. The player then has no control, so run much
+        // faster.
+        if (margin < -SafeMargin) speed = 1.4;
+        else if (margin < SafeMargin) speed = 1.1;
+        else if (margin > SafeMargin + 3) speed = 0.95;
+        int dueTicks = clock.TakeDueTicks(seconds * speed);
+        maxRecentTicks = Math.Max(dueTicks, maxRecentTicks * BurstDecay);
+        int target = predictedTick + dueTicks;
+        // After a pause, the relay may have overtaken this client. The client must then jump ahead: otherwise it would
+        // send no inputs, and its margin would never change.
+        if (target <= Verified.Tick)
+        {
+            int lead = SafeMargin + (int)maxRecentTicks + link.Ping * Setup.TickRate / 1000;
+            target = Verified.Tick + (dueTicks > 0 ? lead : 0);
+        }
+        return Math.Min(target, Verified.Tick + MaxTicksAhead);
     }
 
     void Restart()
