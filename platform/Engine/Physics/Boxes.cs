@@ -13,8 +13,7 @@ namespace Velmora.Engine;
 sealed class Boxes(int capacity = 1)
 {
     const int BoxesPerRow = 8, Left = 0, Bottom = BoxesPerRow, Right = 2 * BoxesPerRow, Top = 3 * BoxesPerRow,
-        Bits = 4 * BoxesPerRow,
-        RowLength = 5 * BoxesPerRow;
+        Bits = 4 * BoxesPerRow, RowLength = 5 * BoxesPerRow;
 
     // Largest raw coordinate, far beyond any map. Larger ones are clamped.
     const int MaxCoordinate = 1 << 30;

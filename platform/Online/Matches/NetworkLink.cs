@@ -178,7 +178,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         switch ((FromRelay)packet.GetByte())
         {
             case FromRelay.Welcome:
-                if (packet.GetInt() < Log.Count) StartOver();
+                int commonTicks = packet.GetInt();
+                if (commonTicks < Log.Count) StartOver();
                 welcomeTick = packet.GetInt();
                 break;
             case FromRelay.Ticks when IsWelcome:

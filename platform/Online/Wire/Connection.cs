@@ -77,8 +77,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>Time since the last message from the server, heartbeats included.</summary>
-    public TimeSpan TimeSinceLastMessage =>
-        Clock() - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
+    public TimeSpan TimeSinceLastMessage => Clock() - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
 
     /// <summary>The clock for all timeouts. Tests replace it, so that a busy machine causes no timeouts.</summary>
     internal Func<TimeSpan> Clock { get; init; } = static () => AwakeClock.Now;

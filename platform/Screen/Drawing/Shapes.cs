@@ -70,7 +70,7 @@ public sealed partial class Painter
     public void DrawPartial(Picture picture, Box box, float share, Color colour)
     {
         share = Math.Clamp(share, -1, 1);
-        float start = share < 0 ? 1 + share : 0, end = share < 0 ? 1 : share;
+        var (start, end) = share < 0 ? (1 + share, 1f) : (0f, share);
         float left = MathF.Round(box.X * PixelsPerUnit), width = MathF.Round(box.Right * PixelsPerUnit) - left;
         var uv = picture.Uv;
         float top = MathF.Round(box.Y * PixelsPerUnit), bottom = MathF.Round(box.Bottom * PixelsPerUnit);
@@ -79,8 +79,8 @@ public sealed partial class Painter
     }
 
     /// <summary>
-    /// Fills a box except for a round hole, which has a rim if <paramref name="thickness"/> isn't
-    /// 0. The edge is drawn for a hole of the size <paramref name="drawnSize"/> and stretched to the actual size.
+    /// Fills a box except for a round hole, which has a rim if <paramref name="thickness"/> isn't 0. The edge is drawn
+    /// for a hole of the size <paramref name="drawnSize"/> and stretched to the actual size.
     /// </summary>
     public void DrawAroundHole(Box box, Box hole, float drawnSize, Color colour, Color rim, float thickness)
     {

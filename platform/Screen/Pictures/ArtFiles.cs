@@ -77,7 +77,7 @@ public sealed partial class ArtFiles(string art, string? cacheFolder = null, str
         opponentColours.Keys.Any(File.ReadAllText(GetPath(name, ".svg")).Contains);
 
     public bool Exists(string name) => File.Exists(GetPath(name, ".svg"));
-    internal string GetPath(string name, string extension) => GetPath(skins.EffectOf(name)) + extension;
+    internal string GetPath(string name, string extension) => GetPath(skins.DrawingOf(name)) + extension;
     string GetPath(string name) => heroFiles.GetValueOrDefault(name) ?? Path.Combine(art, name);
 
     // lizi/look_1.svg is named "puppets/lizi_1", lizi/icon_2.svg "icons/lizi_2", lizi/fx/nut.svg "fx/nut".

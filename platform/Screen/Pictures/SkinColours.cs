@@ -13,9 +13,10 @@ sealed class SkinColours(string? heroes)
 
     public IEnumerable<string> Names => effectsByName.Value.Keys;
 
-    /// <summary>Returns the name of the drawing for an effect.</summary>
-    public string EffectOf(string name) => Find(name)?.Effect ?? name;
+    /// <summary>Returns the drawing in which a look is stored: "fx/furball" for "fx/furball_1".</summary>
+    public string DrawingOf(string look) => Find(look)?.Effect ?? look;
 
+    /// <summary>Returns the colours that replace those of the drawing; null for none.</summary>
     public Dictionary<string, string>? ColoursOf(string name) => Find(name)?.Colours;
 
     (string Effect, Dictionary<string, string> Colours)? Find(string name) =>
