@@ -62,8 +62,7 @@ public partial class PetHomeRules
         var story = new PetMeowFriendCircleInfo
         {
             userId = context.Account.userId, userAvatarUrl = context.Account.userAvatar,
-            userName = context.Account.userName,
-            catNmae = Config.FindCatConfig(cat.id)!.name, catId = cat.id,
+            userName = context.Account.userName, catNmae = Config.FindCatConfig(cat.id)!.name, catId = cat.id,
             outingEventId = trip.id, timeStamp = currentTime, collectionCode = trip.collection.code
         };
         if (context.Random.Next(100) >= trip.collection.probability

@@ -77,6 +77,7 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         return Errors.Count == 0;
     }
 
+    /// <summary>Returns whether a file exists. It then counts as requested.</summary>
     public bool Has(string path)
     {
         if (!Exists(path)) return false;

@@ -49,8 +49,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         var firstMatches = data.Assets.Add(FirstMatches.File, new FirstMatches
         {
             Learner = ReadHero("Learner"), Opponent = ReadHero("Opponent"), Friends = ReadHeroes("Friends"),
-            Foes = ReadHeroes("Foes"),
-            Later = ReadHeroes("Later"), NotDrawn = ReadHeroes("NotDrawn")
+            Foes = ReadHeroes("Foes"), Later = ReadHeroes("Later"), NotDrawn = ReadHeroes("NotDrawn")
         });
         foreach (var hero in Heroes) hero.CanBeRandom = firstMatches.CanBeRandom(hero.Index);
 

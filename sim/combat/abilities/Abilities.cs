@@ -30,7 +30,7 @@ public unsafe partial struct Abilities
             ability.Update(frame, owner, ref this, !ability.Type.IsAttack, false);
         }
         Recovery.Update(frame, owner, ref this, false, true);
-        if (unit.Type == UnitType.Hero) FindHeroesInView(frame, owner);
+        if (unit.Type == UnitType.Hero) UpdateHeroesInView(frame, owner);
     }
 
     /// <summary>Returns the ability of a type, or null.</summary>
@@ -126,7 +126,7 @@ public unsafe partial struct Abilities
             && (!strengthenedForm->IsApplyStrengtheningAbility || strengthenedForm->IsManyTimesStrengtheningAbility);
     }
 
-    void FindHeroesInView(Frame frame, EntityRef owner)
+    void UpdateHeroesInView(Frame frame, EntityRef owner)
     {
         if (TargetInView.IsNone) return;
         var view = frame.Open(TargetInView);

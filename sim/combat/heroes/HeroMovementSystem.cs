@@ -60,8 +60,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
 
     public void CreateBots(Frame frame) => HeroCreation.CreateHeroes(frame);
     public void OnPlayerDataSet(Frame frame, int slot) => HeroCreation.HandleRecordChange(frame, slot);
-    public void OnAttack(Frame frame, EntityRef origin, EntityRef target) =>
-        BotHeroes.HandleHit(frame, origin, target);
+    public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.HandleHit(frame, origin, target);
     public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) =>
         BotHeroes.HandlePin(frame, type, position, teamID);
 

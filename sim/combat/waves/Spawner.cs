@@ -54,8 +54,8 @@ public unsafe partial struct Spawner
     {
         if (SpawnsCreatures) return false;
         ref var match = ref frame.Global;
-        int enemyTowers = match.Towers(Globals.GetOpposingTeam(TeamID));
-        return enemyTowers >= 2 && match.GameTime <= EarlyGame || LaneType == match.TankLaneType;
+        bool hasEnemyAllTowers = match.Towers(Globals.GetOpposingTeam(TeamID)) >= frame.LanePaths.TowerCount;
+        return hasEnemyAllTowers && match.GameTime <= EarlyGame || LaneType == match.TankLaneType;
     }
 
     void Spawn(Frame frame, in SpawnWave wave, FpVec2 place)
