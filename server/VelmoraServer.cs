@@ -126,8 +126,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         int clusterPort = database.IsShared && options.Port > 0 ? options.Port + 1 : 0;         // 0: any free port
         var silo = new Silo(database, clusterPort, logs,
             services => services.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quickStart)
-                .AddSingleton(blocks)
-                .AddSingleton(searchers));
+                .AddSingleton(blocks).AddSingleton(searchers));
         var presences = new Presences(database, silo, players, options.Clock);
         presences.SubscribeToEvents();
         var joinTask = database.IsShared ? Join() : Task.CompletedTask;
@@ -306,8 +305,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });
         web.Use(static (context, next) =>
         {
-            context.Response.Headers.Connection =
-                "close";                 // clients send everything else over a WebSocket
+            // Clients send everything else over a WebSocket.
+            context.Response.Headers.Connection = "close";
             return next(context);
         });
         web.UseWhen(static context => context.Request.Path.StartsWithSegments(HubPath),

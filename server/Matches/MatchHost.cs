@@ -38,15 +38,13 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         // After a restart, nobody is connected yet. The match is then simulated in turn with others, as if it had an IP
         // address of its own.
         if (addresses.Count == 0) addresses.Add(row.Id);
-        var simulation =
-            new ServerSimulation(schedulers, addresses, () => rules.Get(match.Rules).NewMatch(match.Config),
+        var simulation = new ServerSimulation(schedulers, addresses,
+            () => rules.Get(match.Rules).NewMatch(match.Config),
             (frame, winner) => RecordResult(row, match, networkMatch, frame, winner),
-            frame => CallOff(row.Id, match, networkMatch, frame), exception =>
+            frame => CallOff(row.Id, match, networkMatch, frame), HandleFailure)
         {
-            log.LogError(exception, "Match {Match} can't be simulated, so it has no result", row.Id);
-            ticks.Delete();
-            _ = UpdateMatch(row.Id, static match => match with { IsLost = true });
-        }) { ProfanityFilter = profanityFilter.Value };
+            ProfanityFilter = profanityFilter.Value
+        };
         var mode = RuntimeConfig.FromByteArray(match.Config).MatchModeType;
         var relay = relays.GetByPort(match.Port);
         RuntimePlayer[] initialPlayers =
@@ -72,6 +70,13 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
             if (starter != null) limiter.Add(networkMatch, starter);
         });
 
+        void HandleFailure(Exception exception)
+        {
+            log.LogError(exception, "Match {Match} can't be simulated, so it has no result", row.Id);
+            ticks.Delete();
+            _ = UpdateMatch(row.Id, static match => match with { IsLost = true });
+        }
+
         // Mark the match as over before its connections are closed. Otherwise the clients would request it again, and
         // the server would continue it.
         async Task End()
@@ -93,10 +98,9 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
         options.OnMatchSimulated?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = UpdateMatch(row.Id, match => match with { IsDecided = true });
         // Players who never connected aren't part of the result.
-        var seats = match.Seats.Select(
-            (seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true,
-                networkMatch.HasSeen(slot, frame.Tick),
-                seat.HasFriends, networkMatch.Simulation!.InsultCounts[slot], Raised: 0));
+        var seats = match.Seats.Select((seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true,
+            SawEnd: networkMatch.HasSeen(slot, frame.Tick), CameWithFriends: seat.HasFriends,
+            Curses: networkMatch.Simulation!.InsultCounts[slot], Raised: 0));
         var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => networkMatch.HasJoined(slot))]);
         if (networkMatch.IsAbandoned) result = result.WithoutIdling();
         _ = Settle(options.TransformResult?.Invoke(result) ?? result);

@@ -54,7 +54,7 @@ sealed class PlayerActions(RowStore store, TimeProvider clock)
         }
         var globalRows = await store.GetGlobal(transaction, globalClasses);
         rows.AddRange(globalRows.Select(static row => new Row(row.AsRowData)));
-        var account = rows[0].As<Account>();
+        var account = rows[0].As<Account>();            // locked first
         int lastVouchers = account.voucher;
         var context = new ActionContext(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T result = rule(context);
