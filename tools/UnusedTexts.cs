@@ -63,9 +63,12 @@ static unsafe partial class UnusedTexts
         var texts = new List<string>();
         if (!assembly.TryGetRawMetadata(out byte* start, out int length)) return texts;
         var metadata = new MetadataReader(start, length);
-        for (var handle = metadata.GetNextHandle(default(UserStringHandle)); !handle.IsNil; handle =
-            metadata.GetNextHandle(handle))
+        var handle = metadata.GetNextHandle(default(UserStringHandle));
+        while (!handle.IsNil)
+        {
             texts.Add(metadata.GetUserString(handle));
+            handle = metadata.GetNextHandle(handle);
+        }
         foreach (var field in metadata.FieldDefinitions.Select(metadata.GetFieldDefinition))
             if (field.Attributes.HasFlag(FieldAttributes.Literal)) texts.Add(metadata.GetString(field.Name));
         return texts;

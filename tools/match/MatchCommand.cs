@@ -18,10 +18,10 @@ static class MatchCommand
             description: "wrong ticks that are predicted and rolled back before each tick");
         int clients = options.GetNumber("clients", 0, 0, 6,
             description: "number of clients that play over a simulated network");
-        var conditions = new NetworkConditions(options.GetNumber("delay", 40,
-            description: "network delay in milliseconds"),
-            options.GetNumber("jitter", 0, description: "variation of the delay in milliseconds"),
-            options.GetNumber("loss", 0, 0, 90, description: "lost packets in percent"));
+        int delay = options.GetNumber("delay", 40, description: "network delay in milliseconds");
+        int jitter = options.GetNumber("jitter", 0, description: "variation of the delay in milliseconds");
+        int loss = options.GetNumber("loss", 0, 0, 90, description: "lost packets in percent");
+        var conditions = new NetworkConditions(delay, jitter, loss);
         var mode = ParseMode(options.GetText("mode",
             "mode of the match, such as Matching or Practice; by default CreateRoom"));
         int trials = options.GetNumber("trials", 0,
@@ -42,9 +42,9 @@ static class MatchCommand
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
         var content = Content.Load();
-        if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int invalidHero and >= 0)
-            throw new UsageException($"there is no hero {invalidHero}; use numbers from 0 to "
-                + $"{content.Heroes.Length - 1}");
+        int lastHero = content.Heroes.Length - 1;
+        if (heroes != null && heroes.Max() > lastHero)
+            throw new UsageException($"there is no hero {heroes.Max()}; use numbers from 0 to {lastHero}");
         if (trials > 0) return new ServerSimulationTrials(content, Environment.CurrentDirectory).Run(trials, seed);
         int ticks = minutes * 60 * MatchPlan.TickRate;
         if (lobby != null)

@@ -119,7 +119,7 @@ sealed unsafe class Measures
     /// <summary>Records the time between two hits.</summary>
     void RecordHitInterval(Frame frame, EntityRef target)
     {
-        var key = (target, "beat");
+        var key = (target, "tick of the last hit");
         if (previousValues.TryGetValue(key, out var lastTick))
             seconds.Add((frame.Tick - (int)lastTick) / (double)MatchPlan.TickRate);
         previousValues[key] = frame.Tick;

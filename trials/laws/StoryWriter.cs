@@ -61,7 +61,7 @@ static class StoryWriter
         if (previousData.BaseStats.Shield.Value != currentData.BaseStats.Shield.Value)
             yield return $"has a shield of {currentData.BaseStats.Shield.Value.ToDouble():0} "
                 + $"instead of {previousData.BaseStats.Shield.Value.ToDouble():0}";
-        if (FpMath.Abs(tracked.LostHealth) * 20 >= currentData.BaseStats.Health.MaxValue)
+        if (FpMath.Abs(tracked.LostHealth) >= currentData.BaseStats.Health.MaxValue / 20)
         {
             string verb = tracked.LostHealth > 0 ? "loses" : "gains";
             yield return $"{verb} {FpMath.Abs(tracked.LostHealth).ToDouble():0} health";

@@ -40,8 +40,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
             {
                 Direction = (byte)random.Next(0, 181), AbilityDirection = (byte)random.Next(0, 181),
                 AbilityDistance = random.Next(0, 8), curPressedSkillId = (byte)random.Next(0, 5),
-                IsAttackMinion = (byte)random.Next(0, 2),
-                LockHeroId = (byte)random.Next(0, 4),
+                IsAttackMinion = (byte)random.Next(0, 2), LockHeroId = (byte)random.Next(0, 4),
             };
         }
         var input = heldInput;
