@@ -81,8 +81,7 @@ public sealed class ItemBuild
         foreach (var hero in heroesWithoutBuild)
         {
             bool isOnDevice = preferences.Has(KeyOf(hero));
-            Player.preparation[hero.HeroName] =
-                isOnDevice ? preferences.GetText(KeyOf(hero)) : Format(DefaultOf(hero));
+            Player.preparation[hero.HeroName] = isOnDevice ? preferences.GetText(KeyOf(hero)) : Format(DefaultOf(hero));
         }
         var newBuilds = heroesWithoutBuild.ToDictionary(static hero => hero.HeroName,
             static hero => Player.preparation[hero.HeroName]);

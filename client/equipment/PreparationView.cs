@@ -12,8 +12,8 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     static readonly string[] groups = ["physics", "magic", "defense", "move"];
 
     [Id] readonly ScrollList slots = null!, scroll = null!;
-    [Id] readonly Widget tab0 = null!, selectionHero = null!, portrait = null!, HeroName = null!,
-        change = null!, restore = null!, cancel = null!, determine = null!;
+    [Id] readonly Widget tab0 = null!, selectionHero = null!, portrait = null!, HeroName = null!, change = null!,
+        restore = null!, cancel = null!, determine = null!;
     [Id] readonly Widget detailIcon = null!, detailName = null!, price = null!, text = null!;
     [Id] readonly Node editing = null!, details = null!;
 

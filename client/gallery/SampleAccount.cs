@@ -127,8 +127,7 @@ public sealed class SampleAccount : IAsyncDisposable
         account.server = await Task.Run(() => VelmoraServer.Start(new()
         {
             Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true,
-            RateLimitFactor = RateLimitFactor,
-            Content = static () => Task.FromResult(GameData.Content)
+            RateLimitFactor = RateLimitFactor, Content = static () => Task.FromResult(GameData.Content)
         }));
         Cloud.Connection = new(account.server.Address)
         {

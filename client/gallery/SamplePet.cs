@@ -18,8 +18,7 @@ static class SamplePet
             new()
             {
                 level = 6, growthValue = 1920, emotion = 85, emotionUpdateTime = now, money = 120, food = 62,
-                bookStage = [2, 2, 2, 1],
-                foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now }
+                bookStage = [2, 2, 2, 1], foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now }
             }
         ];
         (string Code, int Value)[] foundItems =

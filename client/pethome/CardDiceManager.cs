@@ -81,8 +81,8 @@ public sealed class CardDiceManager()
         diamondLabel = new(diamondForView);
         hintTextFeedback = new(hintText);
         plainHintColour = hintText.Style.Colour;
-        markerOffset =
-            marker.Position - squareWidgets[11].Position;            // the screen's table places the marker there
+        // The screen's table places the marker there.
+        markerOffset = marker.Position - squareWidgets[11].Position;
         ((Widget)diceButtonNode).Touched += touch => { if (touch.Phase == TouchPhase.Down) StopOnTouch(); };
         var press = diceButtonNode.Attach(new InputHandler());
         press.onClick += OnClickDetected;

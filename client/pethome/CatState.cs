@@ -22,8 +22,8 @@ public sealed record CatState(string Mood, List<string> Needs, string? Wish)
         else if (cat.food < 20) needs.Add("，食物快没了");
 
         // A cat with little money asks for more from time to time, at most every half hour.
-        bool asksForMoney = cat.money < EnoughMoney
-            && now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && random.Next(100) < 30;
+        bool mayAsk = now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 30 * 60;
+        bool asksForMoney = cat.money < EnoughMoney && mayAsk && random.Next(100) < 30;
         if (asksForMoney)
         {
             catMoneyStateRefreshTime[cat.id] = now;

@@ -12,8 +12,8 @@ public sealed class MeowFriendCircleItem : Component
     [Id] readonly Widget diamond = null!, diamondText = null!, silverFish = null!, silverFishText = null!,
         emotion = null!, emotionText = null!;
     [Id] readonly Widget collection = null!, collectionBGImg = null!, collectionIconImg = null!,
-        collectionNameText = null!,
-        collectionDescribeText = null!, collectionValueText = null!, rarityValueText = null!;
+        collectionNameText = null!, collectionDescribeText = null!, collectionValueText = null!,
+        rarityValueText = null!;
 
     // marks for a thing that the player didn't have, and for one that is more valuable than the player's
     [Id] readonly Node collectionNew = null!, rise = null!;

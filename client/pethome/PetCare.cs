@@ -49,8 +49,9 @@ sealed class PetCare
     /// <summary>Updates bowl, toy and mood, which change with time.</summary>
     public void ShowNeeds()
     {
-        catItem.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food
-            ? $"item/food_{food.iconIndex}{(Cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", Cat.food);
+        var food = Tables.FindFoodConfig(Cat.foodInfo.id);
+        bool isEmpty = food == null || Cat.food <= 0;
+        catItem.UpdateFood($"item/food_{food?.iconIndex ?? 0}{(isEmpty ? "_empty" : "")}", Cat.food);
         if (Tables.FindToyConfig(Cat.toyInfo.id) is { } toy) catItem.ShowToy(toy.iconIndex);
         else catItem.HideToy();
         catItem.UpdateEmotion(Cat.emotion);

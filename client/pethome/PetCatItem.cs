@@ -23,8 +23,7 @@ public sealed class PetCatItem : Component
     static readonly Color orangeColor = new(246, 184, 64);
 
     [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, toyPicture = null!, catFood = null!,
-        catFoodIconImg = null!,
-        catFoodValueText = null!, chatbox = null!, words = null!, chatboxEmailBtn = null!;
+        catFoodIconImg = null!, catFoodValueText = null!, chatbox = null!, words = null!, chatboxEmailBtn = null!;
     [Id] readonly Widget levelText = null!, growthValueText = null!, emotionText = null!, pocketMoneyText = null!,
         foodBtn = null!, toyBtn = null!, pocketMoneyBtn = null!, studyBtn = null!;
     [Id] readonly Widget[] progressbars = null!;

@@ -16,8 +16,8 @@ sealed class PlayerSetting
     /// <summary>Height of the menu in addition to its buttons.</summary>
     const float Margin = 70;
 
-    [Id] readonly Widget playerSetting = null!, arrow = null!, changeName = null!, giftCode = null!,
-        syncAvatar = null!, logout = null!, copyName = null!, copyNameOther = null!;
+    [Id] readonly Widget playerSetting = null!, arrow = null!, changeName = null!, giftCode = null!, syncAvatar = null!,
+        logout = null!, copyName = null!, copyNameOther = null!;
     [Id] readonly Node settingContent = null!, settingContentOther = null!;
 
     readonly PlayerView page;

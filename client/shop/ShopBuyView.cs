@@ -6,8 +6,8 @@ namespace Velmora.Client.Shop;
 /// </summary>
 public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 {
-    [Id] readonly Widget portraitImg = null!, titleTxt = null!, coinBtn = null!, coinTxt = null!,
-        voucherBtn = null!, voucherTxt = null!, voucherOriginalTxt = null!;
+    [Id] readonly Widget portraitImg = null!, titleTxt = null!, coinBtn = null!, coinTxt = null!, voucherBtn = null!,
+        voucherTxt = null!, voucherOriginalTxt = null!;
 
     Func<Task> onCoinUnlock = static () => Task.CompletedTask, onVoucherUnlock = static () => Task.CompletedTask;
     float coinPlace, voucherPlace;

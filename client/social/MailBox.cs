@@ -64,8 +64,7 @@ public sealed class MailBox(Action<LocalizedText> showMessage)
         Sort();
     }
 
-    static void SendOpened(Mail mail) =>
-        _ = Cloud.RunAndLogErrors(() => Store.SetMailType(PlayerMail.Opened, mail.Id));
+    static void SendOpened(Mail mail) => _ = Cloud.RunAndLogErrors(() => Store.SetMailType(PlayerMail.Opened, mail.Id));
 
     /// <summary>Deletes mails on the server, and then from the list.</summary>
     public async Task Remove(params Mail[] mails)

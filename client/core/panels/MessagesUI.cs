@@ -122,8 +122,8 @@ public sealed class MessagesUI : Component
         float top = FirstTop;
         foreach (var row in _messageBoxes)
         {
-            float extraHeight =
-                (row.Size.Y - row.DesignSize.Y) * row.Zoom;             // the text has made the row higher
+            // The text has made the row higher.
+            float extraHeight = (row.Size.Y - row.DesignSize.Y) * row.Zoom;
             row.Position = Vector2.Lerp(row.Position, new(0, top + extraHeight / 2), lerpAmount);
             top += RowDistance + extraHeight;
         }

@@ -66,8 +66,7 @@ public sealed partial class TapFriendsAPI
         (await RequestIfSignedIn(new FindPlayers(ShortId: shortId)))?.FirstOrDefault();
     public async Task<FriendRecord?> SearchUserById(string objectId) =>
         (await RequestIfSignedIn(new FindPlayers(Id: objectId)))?.FirstOrDefault();
-    public FriendRecord? GetFriendInfo(string userId) =>
-        Player.friendInfos.Find(friend => friend.User.Id == userId);
+    public FriendRecord? GetFriendInfo(string userId) => Player.friendInfos.Find(friend => friend.User.Id == userId);
 
     // ---- the cached list
 

@@ -204,8 +204,8 @@ public sealed partial class TutorialController : Component
 
     void OnHiddenClick()
     {
-        bool continuesTutorial =
-            shownStep.isReplacingNextButton;          // read before the click, which may request another step
+        // Read this before the click, which may request another step.
+        bool continuesTutorial = shownStep.isReplacingNextButton;
         ((Widget)currentTarget!).Click();
         if (continuesTutorial) PressNext();
     }

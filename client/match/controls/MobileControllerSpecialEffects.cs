@@ -53,8 +53,7 @@ public sealed class MobileControllerSpecialEffects : Component
             freeFlash = firstFlash.Parent!.Add(new Widget
             {
                 Look = firstFlash.Look, Position = firstFlash.Position, Size = firstFlash.Size,
-                Anchor = firstFlash.Anchor,
-                Pivot = firstFlash.Pivot, Grow = firstFlash.Grow,
+                Anchor = firstFlash.Anchor, Pivot = firstFlash.Pivot, Grow = firstFlash.Grow,
             });
             flashes.Add(freeFlash);
         }

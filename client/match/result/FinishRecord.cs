@@ -37,8 +37,9 @@ public sealed partial class FinishView
         string time = DateTimeUtil.ToLocalTime(resultRow.UpdatedAt).ToString("yyyy/MM/dd HH:mm",
             CultureInfo.InvariantCulture);
         int leftTeam = isTeamB ? 1 : 0;
+        var (leftLines, rightLines) = isTeamB ? (linesB, linesA) : (linesA, linesB);
         var sheet = new ResultSheet(entry.isWin, Kills(leftTeam), Kills(1 - leftTeam), $"{mode}  {duration}", time,
-            Left: isTeamB ? linesB : linesA, Right: isTeamB ? linesA : linesB);
+            leftLines, rightLines);
         if (!isRecord) ShowOnlyBackButton();
         isRecord = true;
         isOtherPlayersHistory = userId != UserManager.Instance.ObjectId;

@@ -24,8 +24,7 @@ public sealed class ResultUI(GameScene match) : Component
     /// the fall of the palace stays visible. Then it becomes brighter, and the heroes appear one after the other.
     /// </summary>
     const float WeakLightAlpha = .22f, LightTime = 1.2f, FullLightDelay = 1.1f, FullLightTime = .9f, HeroesDelay = .65f,
-        NextHeroDelay = .12f,
-        HeroEntranceTime = .3f;
+        NextHeroDelay = .12f, HeroEntranceTime = .3f;
 
     /// <summary>Where the camera looks when the palace of the first or second team falls.</summary>
     static readonly Vector2 palacePosition0 = new(-69, 5.7f), palacePosition1 = new(39, 5.7f);

@@ -100,8 +100,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     float? adjustedSortingY;
 
     /// <summary>Whether obstacles don't hide the unit: it is a hero, or the local hero's target.</summary>
-    internal bool ShowsSilhouette =>
-        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && IsBodyShown;
+    internal bool ShowsSilhouette => !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && IsBodyShown;
 
     internal override bool IsBehindObstacle => isBehindObstacle;
 

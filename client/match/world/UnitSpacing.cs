@@ -117,8 +117,8 @@ public sealed class UnitSpacing : Component
         float size = areHeroes ? unit.LookScale / EntityView.HeroScale : 1;
         float otherSize = areHeroes ? other.LookScale / EntityView.HeroScale : 1;
         float minDistance = unit.Type == other.Type ? MinionDistance : MixedDistance;
-        if (areHeroes) minDistance = HeroDistance * (size + otherSize) / 2
-            + Math.Min(crowdDistances[i], crowdDistances[k]);
+        if (areHeroes)
+            minDistance = HeroDistance * (size + otherSize) / 2 + Math.Min(crowdDistances[i], crowdDistances[k]);
         if (Math.Abs(displayPositions[i].X - displayPositions[k].X) >= minDistance) return;
         if (!IsVisible(unit) || !IsVisible(other))
             return;                               // otherwise, a gap would reveal the hidden unit

@@ -19,8 +19,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
     /// <summary>The chest: lid and base.</summary>
     [Id] readonly Node opened = null!;
     [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!,
-        cashCount = null!,
-        remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
+        cashCount = null!, remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
 
     // details on a card with parts of an heirloom, and on a card with tickets
     [Id] readonly Node inheritObj = null!, cashObj = null!;

@@ -13,9 +13,8 @@ public sealed class TreasureChestView()
 {
     const float PulseTime = .3f, PulseSize = .25f;
 
-    [Id] readonly Widget keyTxt = null!, iconImg = null!, slider = null!,
-        keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
-        openSmallTreasureChestBtn = null!, openBigTreasureChestBtn = null!;
+    [Id] readonly Widget keyTxt = null!, iconImg = null!, slider = null!, keyProgressBarValueTxt = null!,
+        chestNameTxt = null!, cashCountTxt = null!, openSmallTreasureChestBtn = null!, openBigTreasureChestBtn = null!;
     [Id] readonly Node keyProgressBar = null!;
 
     /// <summary>A dot with the number of small chests that the player can open.</summary>

@@ -11,8 +11,7 @@ sealed class BattlePass
     static readonly Color eliteTint = Colours.Parse("#FFD98A");
 
     [Id] readonly Widget iconImg = null!, levelTxt = null!, slider = null!, progressValueTxt = null!, timeTxt = null!,
-        greenDotCountTxt = null!,
-        nextImg = null!, nextTxt = null!;
+        greenDotCountTxt = null!, nextImg = null!, nextTxt = null!;
     [Id] readonly Node greenDot = null!, battlePassRedDot = null!;
     readonly Node badge;
 

@@ -17,8 +17,7 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
     [Id] readonly Node grandPrize = null!, eliteLock = null!;
     /// <summary>The stage with the hero or skin of the season, its name, and the level that brings it.</summary>
     [Id] readonly Widget star = null!, starCat = null!, starName = null!, starLevel = null!;
-    [Id] readonly Widget levelText = null!,
-        xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
+    [Id] readonly Widget levelText = null!, xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
 
     HeroStage stage = null!;
     string shownLook = "";

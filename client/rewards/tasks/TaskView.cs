@@ -62,9 +62,8 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     void ConfirmClaim(DailyChallenge task)
     {
-        bool isCoin = task.rewardId == "coin";
-        taskPopUp.Show(isCoin ? task.rewardAmount : 0, isCoin ? 0 : task.rewardAmount, DailyTasks.Xp,
-            () => Claim(task));
+        var (coins, vouchers) = task.rewardId == "coin" ? (task.rewardAmount, 0) : (0, task.rewardAmount);
+        taskPopUp.Show(coins, vouchers, DailyTasks.Xp, () => Claim(task));
     }
 
     async Task Claim(DailyChallenge task)
