@@ -90,7 +90,7 @@ sealed class PlayerSetting
 
     void OnCopyNameClick()
     {
-        page.App.CopyToClipboard(userName);
+        page.App.Keys.WriteClipboard(userName);
         ShowToast("复制成功");
     }
 

@@ -104,9 +104,6 @@ public sealed class App : IDisposable
     public static Uri? ParseWebPage(string address) =>
         Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
 
-    /// <summary>Copies a text to the clipboard.</summary>
-    public Action<string> CopyToClipboard { get; set; } = static _ => { };
-
     /// <summary>Seconds since the start.</summary>
     public double Time { get; private set; }
 

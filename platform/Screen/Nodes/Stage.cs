@@ -199,8 +199,14 @@ public sealed class Stage
 public interface IFocus
 {
     Node Node { get; }
+    string SelectedText { get; }
+    void SelectAll();
     void FocusChanged(bool hasFocus);
     void OnTextTyped(string text);
+
+    /// <summary>
+    /// Shows letters that the player's input method hasn't turned into characters yet. An empty text removes them.
+    /// </summary>
     void OnTextComposed(string text);
     void KeyDown(Key key);
 }

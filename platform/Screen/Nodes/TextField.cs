@@ -19,7 +19,9 @@ public sealed class TextField : IFocus
     readonly float left, right;
     int cursor, firstVisibleIndex;
 
+    /// <summary>Letters that the player's input method hasn't turned into characters yet.</summary>
     string composedText = "";
+
     bool isAllSelected;     // the next character that the player types replaces the whole text
     bool isTyped;           // the text comes from the player
 
@@ -58,6 +60,8 @@ public sealed class TextField : IFocus
     public Func<string, bool> Fits { get; init; } = static _ => true;
 
     public string Text { get; private set; } = "";
+    public string SelectedText => isAllSelected ? Text : "";
+
     public event Action<string>? Changed;
 
     /// <summary>Raised when the field loses the focus, also by Enter. Its text is final.</summary>
@@ -89,12 +93,19 @@ public sealed class TextField : IFocus
         if (isAllSelected) Set("");
         isAllSelected = false;
         isTyped = true;
+        composedText = "";
         Insert(text);
         UpdateWidgets();
         Changed?.Invoke(Text);
     }
 
-    /// <summary>Shows letters that the player's input method hasn't turned into characters yet.</summary>
+    public void SelectAll()
+    {
+        isAllSelected = Text.Length > 0;
+        cursor = Text.Length;
+        UpdateWidgets();
+    }
+
     public void OnTextComposed(string text)
     {
         if (composedText == text) return;
@@ -158,7 +169,7 @@ public sealed class TextField : IFocus
     void UpdateWidgets()
     {
         string shownText = ShownText;
-        int cursor = this.cursor + composedText.Length;
+        int cursor = ComposedStart + composedText.Length;
         float maxWidth = widget.Size.X - left - right;
         firstVisibleIndex = Math.Min(firstVisibleIndex, cursor);
         while (firstVisibleIndex < cursor && MeasureWidth(firstVisibleIndex, cursor) > maxWidth)
@@ -169,15 +180,26 @@ public sealed class TextField : IFocus
         bool isEmpty = shownText.Length == 0 && !HasFocus;
         (widget.Text, widget.Style) = isEmpty ? (hint, hintStyle)
             : (RichText.Escape(shownText[firstVisibleIndex..end]), style);
-        selection.Visible = isAllSelected && shownText.Length > 0;
         float width = MeasureWidth(firstVisibleIndex, end);
         float start = widget.Align == 'c' ? widget.Size.X / 2 - width / 2 : left;
-        selection.Position = new(start, 0);
-        selection.Size = new(width, style.Size * 1.2f);
-        caret.Position = new(start + Measure(firstVisibleIndex, cursor).CaretPosition, 0);
+        float caretPosition = Measure(firstVisibleIndex, cursor).CaretPosition;
+        caret.Position = new(start + caretPosition, 0);
+        // Marks the letters that aren't characters yet, or the whole text if it is selected.
+        float markStart = 0, markEnd = width;
+        if (composedText != "")
+        {
+            markStart = Measure(firstVisibleIndex, Math.Max(firstVisibleIndex, ComposedStart)).CaretPosition;
+            markEnd = caretPosition;
+        }
+        selection.Visible = composedText != "" || isAllSelected && Text.Length > 0;
+        selection.Position = new(start + markStart, 0);
+        selection.Size = new(markEnd - markStart, style.Size * 1.2f);
     }
 
-    string ShownText => Text.Insert(cursor, composedText);
+    // Composed letters replace a selected text, as the characters will.
+    int ComposedStart => ReplacesSelection ? 0 : cursor;
+    string ShownText => ReplacesSelection ? composedText : Text.Insert(cursor, composedText);
+    bool ReplacesSelection => isAllSelected && composedText != "";
 
     float MeasureWidth(int start, int end) => Measure(start, end).Size.X;
 

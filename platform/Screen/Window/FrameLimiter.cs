@@ -14,9 +14,19 @@ sealed class FrameLimiter
 
     [DllImport("SDL2")] static extern int SDL_GetCurrentDisplayMode(int display, out DisplayMode mode);
 
-    readonly double frameTime = 1 / Math.Max(60.0, SDL_GetCurrentDisplayMode(0, out var mode) == 0 ? mode.Rate : 60);
+    [DllImport("SDL2")] static extern int SDL_GetWindowDisplayIndex(nint window);
+
+    const double MinRate = 60;
+
     readonly Stopwatch clock = Stopwatch.StartNew();
-    double nextFrame;
+    double frameTime = 1 / MinRate, nextFrame;
+
+    /// <summary>Uses the rate of the display that shows most of the window. The player may move the window.</summary>
+    public void FollowDisplay(nint window)
+    {
+        if (SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(window), out var mode) == 0)
+            frameTime = 1 / Math.Max(MinRate, mode.Rate);
+    }
 
     public void Wait()
     {

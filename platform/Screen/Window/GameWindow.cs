@@ -47,7 +47,7 @@ public sealed class GameWindow : Game
     Atlas atlas = null!;
     Painter painter = null!;
     RenderTarget2D? renderTarget;
-    FrameLimiter frameLimiter = null!;
+    readonly FrameLimiter frameLimiter = new();
     float drawnScale, secondsSinceSave;
     Task preferencesBackup = Task.CompletedTask;
     int framesSinceResize, offscreenFrames;
@@ -85,7 +85,7 @@ public sealed class GameWindow : Game
         SdlInput.Start();
         PosixSignal[] kinds = [PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP];
         signals = [.. kinds.Select(kind => PosixSignalRegistration.Create(kind, HandleEndSignal))];
-        app.CopyToClipboard = static text => SDL_SetClipboardText(text);
+        app.Keys.WriteClipboard = static text => SDL_SetClipboardText(text);
         app.Keys.ReadClipboard = GetClipboardText;
         Window.KeyDown += (_, e) =>
         {
@@ -99,6 +99,7 @@ public sealed class GameWindow : Game
         Deactivated += (_, _) =>
         {
             app.IsActive = false;
+            SdlInput.ComposedText = "";          // the input method may drop its letters without saying so
             app.Stage.ReleaseAll();
             app.Keys.ReleaseAll();
         };
@@ -132,7 +133,7 @@ public sealed class GameWindow : Game
         TextureMemory.ConfigureAllocator();
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookCache(app.Art, atlas, renderer));
-        frameLimiter = new();
+        frameLimiter.FollowDisplay(Window.Handle);
         // The window of the offscreen driver never has the requested size.
         isOffscreen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";
         if (script != null) script.Finish = TextureMemory.Finish;
@@ -191,6 +192,7 @@ public sealed class GameWindow : Game
         {
             secondsSinceSave = 0;
             windowSize?.Save(Window.Handle, WindowPixels.X, WindowPixels.Y);
+            frameLimiter.FollowDisplay(Window.Handle);
             app.Preferences.Save();
             if (preferencesBackup.IsCompleted) preferencesBackup = Task.Run(app.Preferences.BackUp);
         }

@@ -13,6 +13,9 @@ public sealed class Keyboard(Stage stage)
     /// <summary>Returns the text in the clipboard, which Ctrl+V pastes.</summary>
     public Func<string> ReadClipboard { get; set; } = static () => "";
 
+    /// <summary>Copies a text to the clipboard.</summary>
+    public Action<string> WriteClipboard { get; set; } = static _ => { };
+
     public bool IsTyping => stage.Focus is { Node.IsShown: true };
     public bool IsDown(Key key) => !IsTyping && keysDown.Contains(key);
 
@@ -27,15 +30,18 @@ public sealed class Keyboard(Stage stage)
     /// <summary>Whether the key went down while Ctrl was held, even in a text field.</summary>
     public bool IsCommand(Key key) => IsControlDown && pressedKeys.Contains(key);
 
-    bool IsControlDown => keysDown.Any(IsControl);
+    /// <summary>Whether Ctrl is held without Alt. Windows reports AltGr, which types letters, as Ctrl and Alt.</summary>
+    bool IsControlDown => keysDown.Any(IsControl) && !keysDown.Any(IsAlt);
 
     /// <summary>On a Mac, the Command key counts, too.</summary>
     static bool IsControl(Key key) => key is Key.LeftControl or Key.RightControl
         || OperatingSystem.IsMacOS() && key is Key.LeftWindows or Key.RightWindows;
 
+    static bool IsAlt(Key key) => key is Key.LeftAlt or Key.RightAlt;
+
     internal void PressKey(Key key)
     {
-        bool isCommand = IsControl(key) || IsControlDown && key is >= Key.A and <= Key.Z;
+        bool isCommand = IsControl(key) || IsAlt(key) || IsControlDown && key is >= Key.A and <= Key.Z;
         if (IsTyping && !isCommand)
         {
             SendToField(field => field.KeyDown(key));
@@ -43,9 +49,26 @@ public sealed class Keyboard(Stage stage)
         }
         if (!keysDown.Add(key)) return;
         pressedKeys.Add(key);
-        // Paste at once, because the player may release Ctrl before a slow frame ends.
-        if (IsTyping && key == Key.V && ReadClipboard() is { Length: > 0 } text) TypeText(text);
+        // At once, because the player may release Ctrl before a slow frame ends.
+        if (IsTyping) Edit(key);
     }
+
+    /// <summary>Selects, copies, cuts or pastes the text of the field that has the focus.</summary>
+    void Edit(Key command)
+    {
+        switch (command)
+        {
+            case Key.A: SendToField(static field => field.SelectAll()); break;
+            case Key.C or Key.X when stage.Focus!.SelectedText is { Length: > 0 } text:
+                WriteClipboard(text);
+                if (command == Key.X) SendToField(static field => field.KeyDown(Key.Delete));
+                break;
+            case Key.V when JoinLines(ReadClipboard()) is { Length: > 0 } text: TypeText(text); break;
+        }
+    }
+
+    static string JoinLines(string text) =>
+        string.Join(' ', text.Split(['\r', '\n', '\t'], StringSplitOptions.RemoveEmptyEntries));
 
     internal void ReleaseKey(Key key)
     {

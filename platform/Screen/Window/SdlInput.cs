@@ -36,21 +36,25 @@ static unsafe class SdlInput
     [DllImport("SDL2")] static extern void SDL_StartTextInput();
     [DllImport("SDL2")] static extern void SDL_StopTextInput();
     [DllImport("SDL2")] static extern void SDL_SetTextInputRect(int[] place);
+    [DllImport("SDL2")] static extern int SDL_GetModState();
+    [DllImport("SDL2")] static extern void SDL_free(nint text);
 
     // The library's file has a different name on each system.
-    static SdlInput() => NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, assembly, path) =>
-    {
-        if (name != "SDL2") return 0;
-        string file = "libSDL2-2.0.so.0";
-        if (OperatingSystem.IsWindows()) file = "SDL2.dll";
-        else if (OperatingSystem.IsMacOS()) file = "libSDL2-2.0.0.dylib";
-        return NativeLibrary.Load(file, assembly, path);
-    });
+    static SdlInput() => NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, _, _) =>
+        name == "SDL2" ? LoadLibrary() : 0);
 
     /// <summary>
     /// Runs the static constructor, so that .NET finds the library. Call this before using SDL without a window.
     /// </summary>
     public static void FindLibrary() { }
+
+    internal static nint LoadLibrary()
+    {
+        string file = "libSDL2-2.0.so.0";
+        if (OperatingSystem.IsWindows()) file = "SDL2.dll";
+        else if (OperatingSystem.IsMacOS()) file = "libSDL2-2.0.0.dylib";
+        return NativeLibrary.Load(file, typeof(SdlInput).Assembly, null);
+    }
 
     /// <summary>Changes an option of SDL.</summary>
     public static void SetHint(string name, string value) => SDL_SetHint(name, value);
@@ -59,6 +63,7 @@ static unsafe class SdlInput
     public static void Start()
     {
         SDL_SetHint("SDL_IME_SHOW_UI", "1");               // otherwise Windows hides its suggestions for Chinese
+        SDL_SetHint("SDL_IME_SUPPORT_EXTENDED_TEXT", "1"); // otherwise composed texts end after ten Chinese characters
         SDL_SetHint("SDL_TOUCH_MOUSE_EVENTS", "0");        // otherwise each finger would also be a mouse
         SDL_SetEventFilter(&Watch, null);
     }
@@ -89,18 +94,26 @@ static unsafe class SdlInput
         _ => null
     };
 
+    /// <summary>Returns whether Ctrl is held without Alt or AltGr, which type letters such as @.</summary>
+    /// <param name="modifiers">SDL's modifiers: 0xC0 are the Ctrl keys, 0x300 the Alt keys, 0x4000 is AltGr</param>
+    internal static bool IsShortcut(int modifiers) => (modifiers & 0xC0) != 0 && (modifiers & 0x4300) == 0;
+
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
     static int Watch(void* data, byte* e)
     {
-        // SDL's event types: 0x300 key down, 0x301 key up, 0x302 composed text, 0x303 typed text, 0x400 mouse motion,
-        // 0x401 mouse button down, 0x402 mouse button up, 0x403 mouse wheel, 0x700 to 0x702 finger down, up and motion.
-        // The offsets are those of SDL's event structs.
+        // SDL's event types: 0x300 key down, 0x301 key up, 0x302 composed text, 0x303 typed text, 0x305 long composed
+        // text, 0x400 mouse motion, 0x401 mouse button down, 0x402 mouse button up, 0x403 mouse wheel, 0x700 to 0x702
+        // finger down, up and motion. The offsets are those of SDL's event structs.
         uint type = *(uint*)e;
         // On macOS, the game also gets the keys that the input method uses, such as Enter and Backspace.
         if (type == 0x300 && ComposedText != "") return 0;
         switch (type)
         {
             case 0x302: ComposedText = Marshal.PtrToStringUTF8((nint)(e + 12))!; break;
+            case 0x305:
+                ComposedText = Marshal.PtrToStringUTF8(*(nint*)(e + 16))!;
+                SDL_free(*(nint*)(e + 16));
+                return 0;                                  // nothing else may read the text now
             case 0x400: Pointers.Enqueue((PointerKind.Move, MouseId, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x401 or 0x402 when e[16] == 1:
                 var kind = type == 0x401 ? PointerKind.Down : PointerKind.Up;
@@ -113,7 +126,12 @@ static unsafe class SdlInput
             case 0x300 or 0x301 when GetKeyByPosition(*(int*)(e + 16), *(int*)(e + 20)) is { } key:
                 Keys.Enqueue((key, type == 0x300));
                 break;
-            case 0x303: TypedTexts.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;
+            // Some keyboards also type a letter for a shortcut: "м" for Ctrl+V on Russian ones.
+            case 0x303 when ComposedText == "" && IsShortcut(SDL_GetModState()): break;
+            case 0x303:
+                ComposedText = "";                         // the letters have become characters
+                TypedTexts.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!);
+                break;
         }
         return 1;
     }

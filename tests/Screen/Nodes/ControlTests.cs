@@ -59,7 +59,7 @@ public sealed class ControlTests : IDisposable
         // A friend's code can be pasted.
         field.Set("");
         test.Stage.Tap("name");
-        Paste("ME\nOW");
+        Paste("MEOW\r\n");
         Assert.Equal("MEOW", field.Text);
         keys.PressKey(Key.Enter);
 
@@ -79,11 +79,71 @@ public sealed class ControlTests : IDisposable
         void Paste(string clipboardText)
         {
             keys.ReadClipboard = () => clipboardText;
-            keys.PressKey(Key.LeftControl);
-            keys.PressKey(Key.V);
-            keys.ReleaseKey(Key.V);
-            keys.ReleaseKey(Key.LeftControl);
+            PressTogether(Key.LeftControl, Key.V);
         }
+    }
+
+    void PressTogether(params Key[] keys)
+    {
+        foreach (var key in keys) test.App.Keys.PressKey(key);
+        foreach (var key in keys) test.App.Keys.ReleaseKey(key);
+    }
+
+    [Fact]
+    public void Text_field_shows_composed_letters_until_the_player_has_chosen_characters()
+    {
+        var widget = test.Root.Add(TestApp.CreateButton("name", 0, 0, 400));
+        var field = new TextField(widget, max: 5);
+        var changes = new List<string>();
+        field.Changed += changes.Add;
+        test.Stage.Tap("name");
+        test.App.Keys.TypeText("小猫");
+        test.App.Keys.PressKey(Key.Left);
+        field.OnTextComposed("hua");
+        Assert.Equal(("小hua猫", "小猫"), (widget.Text, field.Text));
+        test.App.Keys.TypeText("花");
+        Assert.Equal(("小花猫", "小花猫"), (widget.Text, field.Text));
+        field.OnTextComposed("hua");
+        field.OnTextComposed("");                       // the player has pressed Esc
+        Assert.Equal("小花猫", widget.Text);
+
+        PressTogether(Key.LeftControl, Key.A);
+        field.OnTextComposed("mi");                     // replaces the selected text
+        Assert.Equal(("mi", "小花猫"), (widget.Text, field.Text));
+        field.OnTextComposed("");
+        Assert.Equal("小花猫", widget.Text);
+        field.OnTextComposed("mi");
+        test.Stage.SetFocus(null);
+        Assert.Equal(("小花猫", "小花猫"), (widget.Text, field.Text));
+        Assert.Equal(["小猫", "小花猫"], changes);
+    }
+
+    [Fact]
+    public void Text_field_selects_copies_cuts_and_pastes()
+    {
+        var field = new TextField(test.Root.Add(TestApp.CreateButton("name", 0, 0, 400)));
+        string clipboard = "two\r\nlines\tand a tab\n";
+        test.App.Keys.ReadClipboard = () => clipboard;
+        test.App.Keys.WriteClipboard = text => clipboard = text;
+        test.Stage.Tap("name");
+        PressTogether(Key.LeftControl, Key.V);
+        Assert.Equal("two lines and a tab", field.Text);
+        PressTogether(Key.LeftControl, Key.X);          // nothing is selected
+        Assert.Equal("two lines and a tab", field.Text);
+        PressTogether(Key.LeftControl, Key.A);
+        PressTogether(Key.LeftControl, Key.X);
+        Assert.Equal(("", "two lines and a tab"), (field.Text, clipboard));
+        test.App.Keys.TypeText("cat");
+        PressTogether(Key.LeftControl, Key.A);
+        PressTogether(Key.LeftControl, Key.C);
+        Assert.Equal(("cat", "cat"), (field.Text, clipboard));
+        test.App.Keys.TypeText("C");
+        Assert.Equal("C", field.Text);
+
+        // AltGr with a letter types another letter. Windows reports AltGr as Ctrl and Alt.
+        PressTogether(Key.LeftControl, Key.RightAlt, Key.A);
+        test.App.Keys.TypeText("ą");
+        Assert.Equal("Cą", field.Text);
     }
 
     [Theory]

@@ -14,6 +14,7 @@ public sealed class WindowSizeTests : IDisposable
         var size = new WindowSize(test.App.Preferences);
         Assert.Equal((1280, 720), size.Fit(1920, 1040));
         Assert.Equal((1280, 688), size.Fit(1366, 688));
+        Assert.Equal((2560, 1440), size.Fit(3840, 2080));               // 1280 pixels would be tiny
         size.Save(isFull: false, 1600, 900);
         size.Save(isFull: true, 1920, 1040);
         Assert.Equal((1600, 900), new WindowSize(test.App.Preferences).Fit(1920, 1040));
