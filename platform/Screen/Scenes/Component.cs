@@ -54,22 +54,44 @@ public abstract class Component
 
     void CallUpdateMethods(float time)
     {
+        ReportVisibility();
+        if (wasShown && !hasEnded) OnUpdate(time * (Node.Parent?.TimeScale ?? 1));
+    }
+
+    /// <summary>
+    /// Tells the component if its node has appeared or disappeared since the last call. Returns whether it has.
+    /// </summary>
+    bool ReportVisibility()
+    {
         bool isShown = Node.IsShown;
-        if (isShown != wasShown)
+        if (isShown == wasShown) return false;
+        wasShown = isShown;
+        if (!isShown)
         {
-            wasShown = isShown;
-            if (isShown)
-            {
-                OnShow();
-                if (!isStarted && !hasEnded)
-                {
-                    isStarted = true;
-                    OnStart();
-                }
-            }
-            else OnHide();
+            OnHide();
+            return true;
         }
-        if (isShown && !hasEnded) OnUpdate(time * (Node.Parent?.TimeScale ?? 1));
+        OnShow();
+        if (!isStarted && !hasEnded)
+        {
+            isStarted = true;
+            OnStart();
+        }
+        return true;
+    }
+
+    /// <summary>
+    /// Does the same after all updates of a frame, because another component may have shown or hidden the node.
+    /// </summary>
+    internal bool ReportLateVisibility()
+    {
+        if (hasEnded || !isCreated) return false;
+        try { return ReportVisibility(); }
+        catch (Exception exception) when (ErrorReporter.TryReport(this, exception))
+        {
+            EndAfterError();
+            return true;
+        }
     }
 
     internal void LateUpdate(float time)

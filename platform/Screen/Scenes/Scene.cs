@@ -83,6 +83,22 @@ public abstract class Scene
         catch (Exception exception) when (ErrorReporter.TryReport(this, exception)) { }
     }
 
+    /// <summary>
+    /// Tells the components that have appeared or disappeared because of another component's update. Otherwise, a page
+    /// would show old content for one frame, and the screen behind a closed page would be missing.
+    /// </summary>
+    internal void ReportVisibility()
+    {
+        const int maxPasses = 4;                               // a component that appears may show or hide others
+        bool hasChanges = true;
+        for (int pass = 0; pass < maxPasses && hasChanges; pass++)
+        {
+            hasChanges = false;
+            for (int i = 0; i < components.Count && IsLoaded; i++)
+                if (components[i].Node.Scene == this) hasChanges |= components[i].ReportLateVisibility();
+        }
+    }
+
     internal void Draw(Painter painter)
     {
         try { OnDraw(painter); }

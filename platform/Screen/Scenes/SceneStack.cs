@@ -60,6 +60,7 @@ public sealed class SceneStack(App app)
         {
             for (int i = 0; i < scenes.Count; i++) scenes[i].Update(time);
             for (int i = 0; i < scenes.Count; i++) scenes[i].LateUpdate(time);
+            for (int i = 0; i < scenes.Count; i++) scenes[i].ReportVisibility();
         }
         finally { isUpdating = false; }
         for (int i = 0; i < pendingChanges.Count; i++) pendingChanges[i]();

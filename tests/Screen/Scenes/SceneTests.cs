@@ -53,6 +53,26 @@ public sealed class SceneTests : IDisposable
         Assert.Equal(["a create", "a show", "a start", "a update", "a late", "a hide", "a destroy"], steps);
     }
 
+    sealed class UpdateAction(Action action) : Component
+    {
+        protected override void OnUpdate(float time) => action();
+    }
+
+    [Fact]
+    public void Component_is_told_in_the_same_frame_that_a_later_component_has_shown_or_hidden_it()
+    {
+        var node = test.Root.Add(new Node { Visible = false });
+        node.Attach(new LoggingComponent(steps, "a"));
+        bool isVisible = true;
+        test.Root.Add(new Node()).Attach(new UpdateAction(() => node.Visible = isVisible));
+        test.App.Update(.01f);
+        Assert.Equal(["a create", "a show", "a start"], steps);
+        steps.Clear();
+        isVisible = false;
+        test.App.Update(.01f);
+        Assert.Equal(["a update", "a late", "a hide"], steps);
+    }
+
     [Fact]
     public void Added_scenes_stay_until_a_loaded_scene_replaces_all_of_them()
     {
