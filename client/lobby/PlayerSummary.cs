@@ -25,7 +25,7 @@ public sealed class PlayerSummary(Node home) : Component
 
     /// <summary>The bar for the experience, and its rounded end.</summary>
     Widget PlayerLvlBar = null!, PlayerLvlEnd = null!;
-    Node monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
+    Node creditScore = null!, monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
 
     /// <summary>The dots on the buttons to the player community.</summary>
     Node[] discordRedDots = [];
@@ -40,7 +40,8 @@ public sealed class PlayerSummary(Node home) : Component
         (LevelNumText, PlayerLvlText) = (home.Find<Widget>("LevelNumText"), home.Find<Widget>("PlayerLvlText"));
         (PlayerLvlBar, PlayerLvlEnd) = (home.Find<Widget>("PlayerLvlBar"), home.Find<Widget>("PlayerLvlEnd"));
         creditScoreTxt = home.Find<Widget>("creditScoreTxt");
-        creditScoreTxt.Attach(new Tooltip(home.Find("creditScoreRuleDetail")));
+        creditScore = home.Find("creditScore");
+        creditScore.Attach(new Tooltip(home.Find("creditScoreRuleDetail")));
         // Other components show these dots when the player's data have been loaded.
         foreach (string dot in (string[])["taskRedDot", "greenDot"]) home.Find(dot).Visible = false;
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
@@ -50,7 +51,7 @@ public sealed class PlayerSummary(Node home) : Component
         PlayerLvlBar.Size.X = 0;
         PlayerLvlText.Text = "";
         LevelNumText.Text = "";
-        foreach (var widget in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots,
+        foreach (var widget in (Node[])[PlayerLvlEnd, creditScore, monthlyCard, mailRedDot, dailyGiftPackRedDots,
             home.Find("chestKeys")])
             widget.Visible = false;
         home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Open(Scene, () =>
@@ -123,7 +124,7 @@ public sealed class PlayerSummary(Node home) : Component
     {
         await Store.GetCreditScore(Player.ObjectId);
         if (IsDestroyed) return;
-        creditScoreTxt.Visible = true;
+        creditScore.Visible = true;
         ShowCredit();
         if (GameLobby.Instance.State is LobbyState.Team team && ModeAccess.FindCreditProblem(team.Mode) is { } refusal)
             GameLobby.Instance.Handle(new Rejected(refusal));

@@ -8,7 +8,7 @@ namespace Velmora.Client.Lobby;
 public sealed class RoomMessages(GameLobby lobby)
 {
     const int MaxLines = 30;
-    const string Grey = "#8E8A96";
+    const string Grey = "#C4C4C4";
 
     readonly List<string> lines = [];
 

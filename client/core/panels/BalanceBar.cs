@@ -15,8 +15,8 @@ public sealed class BalanceBar : Component
     readonly List<(Widget Label, CountingLabel Balance)> shownBalances = [];
 
     /// <summary>
-    /// Whether the player's account has loaded. The home screen may appear earlier. The first balance isn't income, so
-    /// it is shown without counting.
+    /// Whether the player's account has loaded. The home screen may appear earlier, without balances. The first balance
+    /// isn't income, so it is shown without counting.
     /// </summary>
     bool isLoaded;
 
@@ -54,12 +54,14 @@ public sealed class BalanceBar : Component
     protected override void OnShow()
     {
         isLoaded = UserManager.Instance.userDataObjectId != "";
+        if (!isLoaded) return;
         foreach (var (_, balance) in shownBalances) balance.ShowAtOnce();
     }
 
     protected override void OnUpdate(float time)
     {
         if (!isLoaded) OnShow();
+        if (!isLoaded) return;
         foreach (var (label, balance) in shownBalances)
         {
             if (!balance.Update(time)) continue;

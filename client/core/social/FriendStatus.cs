@@ -33,7 +33,7 @@ public static class FriendStatus
     public static string FormatName(FriendRecord friend)
     {
         string name = PlayerText.ToSingleLine(friend.User.Nickname);
-        return friend.Online ? name : $"<color=#8E8A96>{name}</color>";
+        return friend.Online ? name : $"<color={Grey}>{name}</color>";
     }
 
     static string? GetStatus(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");

@@ -9,8 +9,7 @@ namespace Velmora.Client.Rewards;
 public sealed class BattlePassRewardsView(Action onChanged) : Component
 {
     const int LevelsPerGrandPrize = 20;
-    /// <summary>Opacity of rewards that have been claimed, and of those that are still locked.</summary>
-    const float ClaimedAlpha = .5f, LockedAlpha = .85f;
+    const float ClaimedAlpha = .5f;                  // opacity of rewards that have been claimed
     const string ReachedLook = "fill/#FFB224", UnreachedLook = "fill/#5B429E";
 
     [Id] readonly ScrollList scrollRect = null!;
@@ -108,12 +107,12 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
     {
         var rewardInfo = BattlePassRewards.ToRewardInfo(reward);
         bool isClaimable = Pass.Season.IsClaimable(reward.level, reward.isElite);
+        bool isClaimed = isUnlocked && !isClaimable;
         var cell = place.Find<Widget>("cell");
         var icon = place.Find<Widget>("rewardIconImg");
         var lookImage = place.Find<Widget>("rewardLookImg");
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
-        float unavailableAlpha = isUnlocked ? ClaimedAlpha : LockedAlpha;
-        cell.Alpha = icon.Alpha = lookImage.Alpha = isClaimable ? 1 : unavailableAlpha;
+        cell.Alpha = icon.Alpha = lookImage.Alpha = isClaimed ? ClaimedAlpha : 1;
         (icon.Visible, lookImage.Visible) = (rewardInfo is not RewardHeroInfo, rewardInfo is RewardHeroInfo);
         if (rewardInfo is RewardHeroInfo look) lookImage.Look = look.Figure;
         else icon.Look = rewardInfo.icon;
@@ -121,7 +120,7 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
             ? MenuManager.Localization("皮肤1") : Numbers.Format(rewardInfo.count);
         place.Find("claimBtn").Visible = isClaimable;
         place.Find("notUnlocked").Visible = !isUnlocked;
-        place.Find("received").Visible = isUnlocked && !isClaimable;
+        place.Find("received").Visible = isClaimed;
     }
 
     /// <summary>

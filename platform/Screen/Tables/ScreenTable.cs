@@ -41,7 +41,7 @@ public sealed class ScreenTable
     {
         var root = Expand(CreateRoot(table), samples, withBackground);
         if (state != null) ChangeState(root, state);
-        if (!samples) ClearSampleTexts(root);
+        if (!samples) ClearSamples(root);
         return root;
     }
 
@@ -65,17 +65,23 @@ public sealed class ScreenTable
     public JsonObject CreatePart(string part, bool samples = false)
     {
         var widget = Expand(new() { ["use"] = part }, samples, false);
-        if (!samples) ClearSampleTexts(widget);
+        if (!samples) ClearSamples(widget);
         return widget;
     }
 
-    /// <summary>Removes sample texts. The game sets the real texts when it knows them.</summary>
-    static void ClearSampleTexts(JsonObject widget)
+    /// <summary>
+    /// Removes sample texts, and the portraits and ranks of sample players. The game sets the real ones when it knows
+    /// them.
+    /// </summary>
+    static void ClearSamples(JsonObject widget)
     {
+        if (widget["id"] != null && (string?)widget["look"] is { } look
+            && Looks.Look.Of(look).Category is "avatar" or "rank")
+            widget["look"] = "";
         if (widget["values"] != null
             || (string?)widget["text"] is { } text && text.Split('|').Any(static part => part is ['[', .., ']']))
             widget["text"] = "";
-        foreach (var child in widget["kids"] as JsonArray ?? []) ClearSampleTexts(child!.AsObject());
+        foreach (var child in widget["kids"] as JsonArray ?? []) ClearSamples(child!.AsObject());
     }
 
     JsonObject Read(string file)

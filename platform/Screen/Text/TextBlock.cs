@@ -270,8 +270,7 @@ public sealed class TextBlock
         var outline = style.Outline;
         float outlineWidth = outline == null ? 5 : style.OutlineWidth;
         bool hasOutline = outline != null;
-        // In dark text, coloured characters get an outline, too, so that light colours stay readable.
-        if (!hasOutline && style.Colour.R < 90) foreach (var l in letters) hasOutline |= l.Colour != null;
+        if (!hasOutline) foreach (var l in letters) hasOutline |= NeedsOutline(l);
         foreach (bool isOutline in (ReadOnlySpan<bool>)[true, false])           // outlines first, behind all characters
         {
             if (isOutline && !hasOutline) continue;
@@ -291,7 +290,7 @@ public sealed class TextBlock
                 for (int i = line.Start; i < line.End; i++)
                 {
                     var l = letters[i];
-                    if (isOutline && outline == null && l.Colour == null) continue;
+                    if (isOutline && outline == null && !NeedsOutline(l)) continue;
                     var colour = isOutline ? outline ?? defaultOutline : l.Colour ?? style.Colour;
                     float glyphOutline = 0;
                     if (isOutline) glyphOutline = outlineWidth * scale * l.Size * zoom;
@@ -309,6 +308,13 @@ public sealed class TextBlock
             }
         }
     }
+
+    /// <summary>
+    /// Returns whether a letter in a colour of its own is hard to read on the text's background. Dark texts are on light
+    /// backgrounds, where all colours are. On dark backgrounds, only the darker colours are.
+    /// </summary>
+    bool NeedsOutline(in Letter letter) => letter.Colour is { } colour
+        && (style!.Colour.R < 90 || .3f * colour.R + .59f * colour.G + .11f * colour.B < 185);
 
     static readonly Color defaultOutline = Colours.Parse("#2C1838");
 }

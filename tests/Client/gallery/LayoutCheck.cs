@@ -1,12 +1,16 @@
 using System.Text.RegularExpressions;
+using Velmora.Screen.Drawing;
 using Velmora.Screen.Looks;
 using Velmora.Screen.Tables;
+using Velmora.Screen.Text;
+using Color = Microsoft.Xna.Framework.Color;
 
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
 /// Finds layout errors of a screen, in windows of several shapes. Texts must be complete, readable and translated.
-/// Images must exist. Buttons must be large enough for a finger. Widgets must stay in the window and must not overlap.
+/// Images must exist. Buttons must be large enough for a finger. Widgets must stay in the window and must not overlap. A
+/// screen that fills the first window must fill all others.
 /// </summary>
 sealed partial class LayoutCheck(App app)
 {
@@ -35,6 +39,12 @@ sealed partial class LayoutCheck(App app)
 
     static readonly string[] backgrounds = ["panel", "plaque", "row", "card", "toast", "bubble"];
 
+    /// <summary>
+    /// Minimum contrast of a text without an outline. The colours are those of most dark and of most light backgrounds.
+    /// </summary>
+    const float MinContrast = 4;
+    static readonly Color[] usualBackgrounds = [Colours.Parse("#5A4296"), Colours.Parse("#F6E4C4")];
+
     readonly ScreenCheck artCheck = new(Velmora.Screen.Storage.DataPath.Root,
         static (art, looks) => new LookRenderer(art, looks));
     readonly Stage stage = app.Stage;
@@ -46,10 +56,13 @@ sealed partial class LayoutCheck(App app)
     {
         // Widgets that overlap in the first window do so on purpose. In other windows, no more widgets may overlap.
         HashSet<(Node, Node)>? intendedOverlaps = null;
+        bool isFull = true;
         foreach (var (name, width, height) in windows)
         {
             Resize(width, height);
             foreach (string error in CheckWindow(screen)) yield return $"{name}: {error}";
+            if (intendedOverlaps == null) isFull = FindGap(screen) == null;
+            else if (isFull && FindGap(screen) is { } gap) yield return $"{name}: nothing covers {gap}";
             var overlaps = FindOverlaps(screen);
             intendedOverlaps ??= [.. overlaps];
             foreach (var pair in overlaps)
@@ -57,6 +70,7 @@ sealed partial class LayoutCheck(App app)
                     yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} overlap";
         }
         Resize(windows[0].Width, windows[0].Height);
+        foreach (string error in CheckColours(screen)) yield return error;
     }
 
     void Resize(int width, int height)
@@ -65,6 +79,80 @@ sealed partial class LayoutCheck(App app)
         // Otherwise, scenes would change their size only in their next update.
         foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;
         stage.UpdateLayout();
+    }
+
+    // ---- colours
+
+    /// <summary>Finds texts without an outline whose colours are hard to read on any usual background.</summary>
+    IEnumerable<string> CheckColours(Node screen)
+    {
+        var visibleWidgets = new List<Widget>();
+        Collect(screen, stage.Root.Bounds, visibleWidgets);
+        var letters = new List<Letter>();
+        foreach (var widget in visibleWidgets)
+        {
+            if (widget.Text == "" || widget.Style.Outline != null) continue;
+            letters.Clear();
+            RichText.Read(widget.Text, widget.Style.Size, letters);
+            if (!letters.Exists(static letter => letter.Colour == null && letter.Rune != ' ')) continue;
+            var colour = widget.Style.Colour;                        // letters in other colours get an outline
+            if (usualBackgrounds.Any(background => GetContrast(colour, background) >= MinContrast)) continue;
+            yield return $"{widget.Name} needs a style with an outline, such as \"tag\", because the colour "
+                + $"#{colour.R:X2}{colour.G:X2}{colour.B:X2} is hard to read: \"{widget.Text}\"";
+        }
+    }
+
+    /// <summary>Returns how much brighter one colour is than the other: from 1 to 21, for black and white.</summary>
+    static float GetContrast(Color one, Color other)
+    {
+        float a = GetLuminance(one) + .05f, b = GetLuminance(other) + .05f;
+        return Math.Max(a, b) / Math.Min(a, b);
+    }
+
+    static float GetLuminance(Color colour) =>
+        .2126f * ToLinear(colour.R) + .7152f * ToLinear(colour.G) + .0722f * ToLinear(colour.B);
+
+    static float ToLinear(byte part) => MathF.Pow(part / 255f, 2.2f);
+
+    // ---- gaps
+
+    /// <summary>
+    /// Returns a part of the window that no opaque picture or colour covers, or null if the whole window is covered.
+    /// </summary>
+    public Box? FindGap(Node screen)
+    {
+        var covers = new List<Box>();
+        AddCovers(screen, stage.Root.Bounds, covers);
+        float[] columns = GetEdges(static box => box.X, static box => box.Right);
+        float[] rows = GetEdges(static box => box.Y, static box => box.Bottom);
+        for (int x = 1; x < columns.Length; x++)
+            for (int y = 1; y < rows.Length; y++)
+            {
+                var part = new Box(columns[x - 1], rows[y - 1], columns[x] - columns[x - 1], rows[y] - rows[y - 1]);
+                bool isVisible = part.Width > Tolerance && part.Height > Tolerance;
+                if (isVisible && !covers.Exists(cover => cover.Contains(part.Middle))) return part;
+            }
+        return null;
+
+        float[] GetEdges(Func<Box, float> start, Func<Box, float> end) =>
+            [.. covers.Append(stage.Root.Bounds).SelectMany(box => new[] { start(box), end(box) }).Distinct().Order()];
+    }
+
+    static void AddCovers(Node node, Box visibleArea, List<Box> covers)
+    {
+        if (!node.Visible || node.Alpha < 1) return;
+        if (node.ClipsToBounds) visibleArea = visibleArea.Intersect(node.Bounds);
+        if (node is Widget widget && IsOpaque(widget) && visibleArea.Intersect(node.Bounds) is { IsEmpty: false } cover)
+            covers.Add(cover);
+        foreach (var child in node.Children) AddCovers(child, visibleArea, covers);
+    }
+
+    /// <summary>Whether the widget is a landscape, or has an opaque colour.</summary>
+    static bool IsOpaque(Widget widget)
+    {
+        var look = Look.Of(widget.Look);
+        if (look.Kind == LookKind.Fill) return widget.Detail.Round is null or 0 && look.Colors.All(c => c.A == 255);
+        return look.Category is "scene" or "field";
     }
 
     // ---- overlaps

@@ -102,7 +102,7 @@ public sealed class PanelSceneTests
         test.App.Scenes.Load(scene);
         for (int i = 0; i < 30; i++) await WaitUntilIdle(test);
         foreach (string error in check.FindErrors(scene.Root)) report(error);
-        await CloseWithEscape(test, scene, report);
+        await CloseWithEscape(test, scene, check, report);
     }
 
     static async Task TapThrough(TestScene test, LayoutCheck check, string table, Action<string> setStep,
@@ -135,7 +135,7 @@ public sealed class PanelSceneTests
             CheckLayout();
         }
         setStep("close");
-        await CloseWithEscape(test, scene, report);
+        await CloseWithEscape(test, scene, check, report);
         panel.Close();
         await WaitUntilIdle(test);
         Assert.False(panel.Widgets.IsShown);
@@ -171,8 +171,11 @@ public sealed class PanelSceneTests
         return node != null;
     }
 
-    /// <summary>Presses Esc until no reachable close or back button is left.</summary>
-    static async Task CloseWithEscape(TestScene test, Scene scene, Action<string> report)
+    /// <summary>
+    /// Presses Esc until no reachable close or back button is left. What is behind the closed panel must appear in the
+    /// same frame.
+    /// </summary>
+    static async Task CloseWithEscape(TestScene test, Scene scene, LayoutCheck check, Action<string> report)
     {
         for (int i = 0; FindExit() is { } button; i++)
         {
@@ -182,6 +185,12 @@ public sealed class PanelSceneTests
                 return;
             }
             test.App.Keys.PressKey(Key.Escape);
+            bool isFull = check.FindGap(scene.Root) == null;
+            for (int frame = 0; frame < 3 && isFull; frame++)
+            {
+                test.App.Update(1 / 60f);
+                if (check.FindGap(scene.Root) is { } gap) report($"nothing covers {gap} while Esc closes a panel");
+            }
             await WaitUntilIdle(test);
             test.App.Keys.ReleaseKey(Key.Escape);
             await WaitUntilIdle(test);

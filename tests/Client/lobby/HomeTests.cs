@@ -73,6 +73,8 @@ public sealed class HomeTests
         var entering = device.Enter();
         var home = new MainMenu();
         device.Show(home);
+        device.Screen.Run(.1f, .05f);
+        Assert.Equal(("", ""), (home.Root.Find<Widget>("coinTxt").Text, home.Root.Find<Widget>("Avatar").Look));
         device.Tap("shopBtn");
         device.Tap("shopBtn");
         await delay.End();
