@@ -149,8 +149,7 @@ public sealed class HeroDetails()
     }
 
     static string GetLookName(HeroInfo hero, int look) =>
-        look == 0
-            ? MenuManager.Localization("经典") : UserManager.Instance.GetLocalizationSkinName(hero.Skins[look - 1].Name);
+        MenuManager.Localization(look == 0 ? "经典" : hero.Skins[look - 1].Name);
 
     static string GetCardLook(HeroInfo hero, int look) => "cat/" + HeroCollection.GetArtName(hero, look);
 

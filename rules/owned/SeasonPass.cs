@@ -63,7 +63,11 @@ public sealed class SeasonPass : IRow
 
     /// <summary>The current week, from 1.</summary>
     [JsonIgnore] public int cycle = 1;
-    [JsonIgnore] public DateTime thisWeekEndTime => seasonStartTime.AddDays(7 * cycle);
+
+    /// <summary>The end of this week's tasks. Those of the last week stay until the season ends.</summary>
+    [JsonIgnore] public DateTime thisWeekEndTime =>
+        cycle >= BattlePassTasks.Weeks ? seasonEndTime : seasonStartTime.AddDays(7 * cycle);
+
     [JsonIgnore] public WeeklyBattlePassTask currentWeeklyTasks => GetWeeklyTasks(cycle);
     public WeeklyBattlePassTask GetWeeklyTasks(int week) =>
         currentSeasonAllTasks[Math.Clamp(week, 1, BattlePassTasks.Weeks) - 1];

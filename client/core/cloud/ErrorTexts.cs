@@ -1,3 +1,5 @@
+using System.Data.Common;
+
 namespace Velmora.Client.Core;
 
 /// <summary>
@@ -40,8 +42,8 @@ public static class ErrorTexts
     {
         CloudException { Code: CloudError.WrongHostName } => WrongHostName,
         CloudException { Code: CloudError.InternalError } when Cloud.HasOwnServer => UnusableFiles,
-        CloudException => null,
-        _ => UnusableFiles
+        IOException or UnauthorizedAccessException or DbException => UnusableFiles,
+        _ => null
     };
 
     /// <summary>Returns the message for players who didn't get what they asked for.</summary>

@@ -26,7 +26,7 @@ public sealed partial class UserManager
     }
 
     /// <summary>Returns the name of a skin in the player's language.</summary>
-    public string GetLocalizationSkinName(string skinName) =>
+    [PartnerApi] public string GetLocalizationSkinName(string skinName) =>
         skinWords.FirstOrDefault(skinName.Contains) is { } word
             ? skinName.Replace(word, MenuManager.Localization(word)) : skinName;
 }

@@ -38,7 +38,7 @@ static class CashFinishItem
         cash.Text = $"<color={(tickets < 0 ? TicketLossColour : TicketGainColour)}>{FormatSigned(tickets)}</color>";
         var compensation = row.Find<Widget>("compensate");
         compensation.Visible = isBest && !hasWon && scores.CountsFor(hero);
-        compensation.Text = MenuManager.Localization("天梯补偿") + "20%";
+        compensation.Text = MenuManager.Localization("天梯补偿") + $"{MatchScores.ConsolationShare * 100:0}%";
         if (compensation.Visible) cash.Position.Y -= BonusHeight;
     }
 

@@ -28,7 +28,7 @@ public sealed class HeroTextFitTests
             Check(check.Part("picker", "hero"), "HeroNameTxt", heroes.Select(static hero => hero.HeroName));
             check.Check(check.Part("hero", "look"), "nameTxt",
                 heroes.SelectMany(static hero => hero.Skins)
-                    .Select(static skin => UserManager.Instance.GetLocalizationSkinName(skin.Name)));
+                    .Select(static skin => MenuManager.Localization(skin.Name)));
 
             var skills = heroes.SelectMany(static hero => hero.Skills.Select(skill => (Hero: hero, Skill: skill)))
                 .ToArray();

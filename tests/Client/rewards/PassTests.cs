@@ -33,6 +33,8 @@ public sealed class PassTests
             .Select(static text => text.Text)];
         Assert.NotEmpty(results);
         Assert.DoesNotContain(MenuManager.Localization("已结束"), results);
+        string remainingTime = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), 1, 0);
+        Assert.Equal(remainingTime, pass.Widgets.Find<Widget>("tipsTxt").Text);
     });
 
     [Fact]
