@@ -102,7 +102,8 @@ public sealed partial class GameManager
         // In matches with strangers, new players don't see their team's chat.
         if (UserManager.Instance.isRookie && isAmongStrangers && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string speaker = FullNameOf(frame, owner);
-        if (isSameTeam) speaker += $"({MenuManager.Localization(isToAllPlayers ? "全体" : "我方")})";
+        if (isSameTeam)
+            speaker = LocalizationUtil.AddRemark(speaker, MenuManager.Localization(isToAllPlayers ? "全体" : "我方"));
         string colour = isSameTeam ? TeamMateColour : OpponentColour;
         string maskedContent = RichText.Escape(SensitiveWordsManager.Mask(content));
         signalView!.ShowMessage($"<color={colour}>{speaker}{LocalizationUtil.Colon}</color>{maskedContent}");

@@ -25,6 +25,10 @@ public static partial class LocalizationUtil
     /// <summary>The separator between a name and a description.</summary>
     public static string Colon => Table is { IsLatin: true } ? ": " : "：";
 
+    /// <summary>Adds a remark in brackets: "Mia (Team)", but "小鱼干(我方)".</summary>
+    public static string AddRemark(string text, string remark) =>
+        $"{text}{(Table is { IsLatin: true } ? " " : "")}({remark})";
+
     /// <summary>Returns a text in the current language.</summary>
     public static string Localization(string term) => Find(term, GetLookupKey(term));
 
