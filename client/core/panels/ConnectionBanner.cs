@@ -9,11 +9,20 @@ public sealed class ConnectionBanner : Component
     /// <summary>Default distance from the top of the screen, below the clock of a match.</summary>
     public const float DefaultTop = 100;
 
+    /// <summary>
+    /// Seconds for which the banner says that this device's settings can't be saved. It then disappears, because the
+    /// player can continue without them.
+    /// </summary>
+    const float SettingsWarningSeconds = 10;
+
     /// <summary>Distance from the top of the screen. A screen may choose a better one.</summary>
     public float Top { get; set; } = DefaultTop;
 
     Widget band = null!;
     string offlineText = "";
+    float secondsWithUnsavedSettings;
+
+    bool HasUnsavedSettings => secondsWithUnsavedSettings is > 0 and < SettingsWarningSeconds;
 
     /// <summary>Adds the banner to all open scenes, and to each scene that opens later.</summary>
     public static void ShowIn(App app)
@@ -39,9 +48,10 @@ public sealed class ConnectionBanner : Component
 
     protected override void OnUpdate(float time)
     {
+        secondsWithUnsavedSettings = App.Preferences.SaveError == null ? 0 : secondsWithUnsavedSettings + time;
         var connectivity = Cloud.Connectivity;
-        band.Visible = App.Scenes.All[^1] == Scene
-            && (connectivity.IsOffline || connectivity.IsInLoginQueue || connectivity.IsUnableToSave);
+        band.Visible = App.Scenes.All[^1] == Scene && (connectivity.IsOffline || connectivity.IsInLoginQueue
+            || connectivity.IsUnableToSave || HasUnsavedSettings);
         if (!band.Visible) return;
         band.Position.Y = Top;
         band.Text = ChooseText();
@@ -55,7 +65,8 @@ public sealed class ConnectionBanner : Component
         if (Cloud.Connectivity.BlockedPort is { } port)
             return string.Format(MenuManager.Localization("UDP端口{0}不通，进不了对局"), port);
         if (!Cloud.Connectivity.IsOffline)
-            return MenuManager.Localization(Cloud.HasOwnServer ? ErrorTexts.UnusableFiles : ErrorTexts.ServerBusy);
+            return MenuManager.Localization(HasUnsavedSettings || Cloud.HasOwnServer
+                ? ErrorTexts.UnusableFiles : ErrorTexts.ServerBusy);
         if (pendingCount == 0) return offlineText;
         return string.Format(MenuManager.Localization("连上服务器后送出：{0}"), pendingCount);
     }

@@ -127,7 +127,8 @@ public sealed class OfflineBannerTests
 
     /// <summary>The server's disk is full, for example, but the connection works.</summary>
     [Fact]
-    public void Banner_appears_while_the_server_cant_store_what_the_player_does() => TestDevice.Play(async device =>
+    public void Banner_appears_while_the_server_or_the_device_cant_store_what_the_player_does() =>
+        TestDevice.Play(async device =>
     {
         device.Show(new MainMenu());
         ConnectionBanner.ShowIn(device.Screen.App);
@@ -137,6 +138,15 @@ public sealed class OfflineBannerTests
         Assert.False(Cloud.Connectivity.IsOffline);
         device.Disruption = null;
         await claim;
+        await device.Until(() => !device.IsShown("lineBand"));
+
+        var preferences = device.Screen.App.Preferences;
+        string obstacle = Directory.CreateDirectory(device.Screen.PreferencesFile + ".new").FullName;
+        preferences.SetInt("volume", 3);
+        preferences.Save();
+        await device.Until(() => device.IsShown("lineBand"));
+        Directory.Delete(obstacle);
+        preferences.Save();
         await device.Until(() => !device.IsShown("lineBand"));
     });
 }
