@@ -21,6 +21,9 @@ static class Program
     /// <summary>The gallery's name for the home screen.</summary>
     const string HomeScreen = "home";
 
+    /// <summary>How long the client waits until the server knows that the player has left their room.</summary>
+    static readonly TimeSpan maxExitTime = TimeSpan.FromSeconds(1);
+
     static int Main(string[] args)
     {
         if (!FatalErrorMessage.HasConsole)
@@ -97,6 +100,7 @@ static class Program
         if (isOnline)
         {
             PlayTime.OnApplicationQuit();
+            MainLoop.Run(static () => Task.WhenAny(GameLobby.Instance.Exit(), Task.Delay(maxExitTime)));
             Cloud.Close();
         }
         sampleAccount?.Close();

@@ -34,7 +34,7 @@ public sealed class CustomRooms(GameLobby lobby)
     /// <summary>Enters or creates the room of this state.</summary>
     public static void FindRoom(RoomClient client, LobbyState.CustomRoom state)
     {
-        if (state.Key is { } key) client.CreateRoom(state.Room, CreateOptions(state.Mode, key));
+        if (state.RoomKey is { } key) client.CreateRoom(state.Room, CreateOptions(state.Mode, key));
         else if (state.Room != "") client.JoinRoom(state.Room, state.Listed);
         else
         {
@@ -66,11 +66,12 @@ public sealed class CustomRooms(GameLobby lobby)
     /// Requests a seat: in a team if one is free, otherwise among the spectators. After the match has started, only
     /// players who return to the room can stay.
     /// </summary>
-    public void OnJoined(Online.Room room)
+    /// <param name="isNew">whether the player had no seat in the room before</param>
+    public void OnJoined(Online.Room room, bool isNew)
     {
-        if (room.Properties.Get(RoomProperties.HasStarted) && !lobby.Navigator.HasReturned)
+        if (room.Properties.Get(RoomProperties.HasStarted) && isNew)
         {
-            lobby.Handle(new Rejected("该房间已开始游戏"));
+            lobby.OnRefused("该房间已开始游戏");
             return;
         }
         var localPlayer = UIMain.Client!.LocalPlayer;
@@ -87,14 +88,9 @@ public sealed class CustomRooms(GameLobby lobby)
 
     public void OnRoomChanged(Online.Room room)
     {
-        if (!room.Properties.Get(RoomProperties.HasStarted)) return;
-        bool hasStoppedWatching = lobby.Navigator.Membership is { LastLeft: > 0 };
-        // After watching, the player stays in the room until both teams have left it.
-        if (hasStoppedWatching && CountPlayers(room, 0) + CountPlayers(room, 1) == 0)
-            lobby.Handle(new Rejected("该房间已关闭"));
-        else if (!hasStoppedWatching && lobby.State is LobbyState.CustomRoom state)
-            lobby.Handle(new MatchStarted(new(state.Mode, state.DestinationKey, room.Name, Side: lobby.Side,
-                Opened: state)));
+        // After watching the match, the player stays in the room until both teams have left it.
+        if (room.Properties.Get(RoomProperties.HasStarted) && CountPlayers(room, 0) + CountPlayers(room, 1) == 0)
+            lobby.OnRefused("该房间已关闭");
     }
 
     // ---- teams

@@ -5,25 +5,29 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// The lobby of the signed-in player: their state, room and match. It exists until they sign out, in all scenes.
-/// Screens read it through <see cref="MenuManager"/>.
+/// The lobby of the signed-in player: where they want to be, their room and their match. It exists until they sign out,
+/// in all scenes. Screens read it through <see cref="MenuManager"/>.
 /// </summary>
 public sealed class GameLobby : IRoomListener
 {
-    /// <summary>Seconds between two times when the state is saved, even if it hasn't changed.</summary>
-    const float SaveInterval = 10;
+    /// <summary>
+    /// Seconds after which the facts are saved even if they haven't changed. The room's last report is also applied
+    /// again, in case a request was lost.
+    /// </summary>
+    const float RepeatInterval = 10;
 
     static readonly PerPlayer<GameLobby> instance = new(static () => new());
 
     public static GameLobby Instance => instance.Value;
 
-    readonly Action step;
+    readonly Action step;                   // the scheduler finds the call by this delegate
+    LobbyFacts facts = new(new LobbyState.Home());
     bool hasRoomChanged, hasRestoredState, wasResultShown;
-    float secondsToSave;
+    float secondsToRepeat;
 
     GameLobby()
     {
-        Navigator = new(() => State, this, client => State.FindRoom(this, client), LeaveWithError);
+        Navigator = new(this);
         (Team, Rooms) = (new(this), new(this));
         Chat = new(this);
         MatchEntry = new(this);
@@ -47,7 +51,30 @@ public sealed class GameLobby : IRoomListener
     static UserManager Player => UserManager.Instance;
     static string OwnId => Player.ObjectId;
 
-    public LobbyState State { get; private set; } = new LobbyState.Home();
+    /// <summary>
+    /// The facts from which <see cref="State"/> follows. If a new value changes the state, this setter runs everything
+    /// that belongs to the change.
+    /// </summary>
+    public LobbyFacts Facts
+    {
+        get => facts;
+        internal set
+        {
+            var lastState = State;
+            string lastPlace = facts.Place.Key;
+            facts = value;
+            Save();
+            if (lastPlace != facts.Place.Key)
+            {
+                Chat.Clear();
+                if (facts.Place is LobbyState.Team) Team.Open();
+            }
+            var state = State;
+            if (state.GetType() != lastState.GetType() || state.Key != lastState.Key) Begin(state, lastState);
+        }
+    }
+
+    public LobbyState State => facts.GetState(OwnId);
 
     public App? App { get; private set; }
     public RoomNavigator Navigator { get; }
@@ -62,16 +89,25 @@ public sealed class GameLobby : IRoomListener
     public MatchModeType Mode { get; private set; }
 
     /// <summary>0 or 1 for a team, 2 for spectators.</summary>
-    public int Side => State switch
+    public int Side
     {
-        LobbyState.Match match => match.Side,
-        LobbyState.CustomRoom when Navigator.Room != null =>
-            UIMain.Client!.LocalPlayer.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId),
-        _ => 0
-    };
+        get
+        {
+            if (State is LobbyState.Match && RunningMatches.Current is { LocalSlots.Count: 0 })
+                return MenuManager.ObserverTeamId;
+            return Facts.Place is LobbyState.CustomRoom && Navigator.Room != null
+                ? UIMain.Client!.LocalPlayer.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) : 0;
+        }
+    }
+
+    /// <summary>
+    /// Whether the player has been in the current match before. If so, the match fast-forwards to the present.
+    /// </summary>
+    public bool IsReturning =>
+        State is LobbyState.Match { Activity: var match } && Facts.Seat?.LastEntered == match.Number;
 
     /// <summary>The running search; null if there is none.</summary>
-    public SearchProgress? Search { get; internal set; }
+    public SearchProgress? Search { get; private set; }
 
     /// <summary>The number of players in rooms.</summary>
     public int OnlinePlayerCount { get; private set; }
@@ -91,9 +127,9 @@ public sealed class GameLobby : IRoomListener
         App = app;
         if (!app.Scheduler.IsScheduled(this, step)) app.Scheduler.Every(this, 0, step);
         Cloud.Connectivity.Watch(app);
-        if (State is not LobbyState.Match || RunningMatches.Current != null || MatchEntry.IsEntering) return;
-        MatchEntry.ReturnToMatch();
-        hasRoomChanged = true;
+        // Another scene has replaced the match without leaving it. The next step opens it again.
+        if (Facts.Match != null && RunningMatches.Current == null && !MatchEntry.IsEntering)
+            Facts = Facts with { Match = null };
     }
 
     /// <summary>
@@ -102,13 +138,11 @@ public sealed class GameLobby : IRoomListener
     /// </summary>
     public void RestoreState()
     {
-        if (State is LobbyState.Match { Where: "" }) return;
+        // During practice, the saved facts stay as they are. The next menu restores them.
+        if (Facts.Match is { Match: "" }) return;
         hasRestoredState = true;
-        if (State is not LobbyState.Home || Navigator.Membership != null
-            || RoomNavigator.ReadSavedState(App!.Preferences) is not var (state, membership)) return;
-        Navigator.Membership = membership;
-        if (state is LobbyState.Match) MatchEntry.ReturnToMatch();
-        Enter(state);
+        if (State is LobbyState.Home && Facts.Seat == null
+            && RoomNavigator.ReadSavedState(App!.Preferences) is { } savedFacts) Facts = savedFacts;
     }
 
     /// <summary>
@@ -124,18 +158,31 @@ public sealed class GameLobby : IRoomListener
     public Task Close()
     {
         bool isInMatch = State is LobbyState.Match;
-        if (!isInMatch) UIMain.Client?.LeaveRoom();
+        if (!isInMatch) Navigator.LeaveRoom();
         var closeTask = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
         App?.Scheduler.Cancel(this);
         Outbox.Instance.Completed -= ShowFailure;
         Outbox.Instance.Delayed -= ShowDelay;
-        State = new LobbyState.Home();
         Search = null;
-        Navigator.Membership = null;
-        if (!isInMatch) SaveState();
+        facts = new(new LobbyState.Home());
+        if (!isInMatch) Save();
         hasRestoredState = false;
         return closeTask;
+    }
+
+    /// <summary>
+    /// Leaves the search and the room before the client exits, so that friends don't wait. The player can return to the
+    /// room within a minute. A running match isn't left.
+    /// </summary>
+    /// <returns>a task that completes when the server has been notified</returns>
+    public Task Exit()
+    {
+        if (State is LobbyState.Match && !ShowsResult) return Task.CompletedTask;
+        facts = facts.LeaveActivity(OwnId);
+        Save();
+        Navigator.LeaveRoom();
+        return UIMain.Client?.Close() ?? Task.CompletedTask;
     }
 
     void Step(float time)
@@ -143,14 +190,21 @@ public sealed class GameLobby : IRoomListener
         bool wasOffline = Navigator.IsOffline;
         Navigator.Step(time);
         Team.Step();
-        if (hasRoomChanged && Navigator.Room is { } room) ApplyRoom(room);
+        if (hasRoomChanged && Facts.Seat != null && UIMain.Client is { InRoom: true, CurrentRoom: { } room })
+            ApplyRoom(room);
+        // The server checks the player's seat in the match, so the client needn't be in the room.
+        if (Facts.Match == null && State is LobbyState.Match match && UIMain.Client?.Guest != null
+            && !Cloud.Connectivity.IsOffline)
+            MatchEntry.Enter(match.Activity);
         Search?.AddWaitingTime(time);
         if (wasOffline != Navigator.IsOffline) NotifyChanged();
-        if (ShowsResult && State is LobbyState.Match { Opened: not null }) ContinueWithoutRoom();
+        // The match is decided, so its custom room closes now.
+        if (ShowsResult && Facts.Place is LobbyState.CustomRoom) Facts = Facts.GoTo(new LobbyState.Home());
         DataRefresher.Instance.Step(time);
         Presence.Update();
-        secondsToSave -= time;
-        if (secondsToSave < 0 || wasResultShown != ShowsResult) SaveState();
+        secondsToRepeat -= time;
+        if (secondsToRepeat < 0) hasRoomChanged = true;
+        if (secondsToRepeat < 0 || wasResultShown != ShowsResult) Save();
     }
 
     /// <summary>
@@ -159,83 +213,114 @@ public sealed class GameLobby : IRoomListener
     void ApplyRoom(Online.Room room)
     {
         hasRoomChanged = false;
-        Chat.Read(room);
-        State.OnRoomChanged(this, room);
+        ReadRoom(room);
+        if (Navigator.Room == null) return;                                  // the player is leaving the room
+        if (Facts.GetFarewell(OwnId) is { } farewell) room.SetProperties(farewell);
+        switch (State)
+        {
+            case LobbyState.Team team: Team.OnRoomChanged(room, team); break;
+            case LobbyState.Search: Search!.OnRoomChanged(room); break;
+            case LobbyState.CustomRoom: Rooms.OnRoomChanged(room); break;
+        }
         NotifyChanged();
     }
 
-    public void Handle(LobbyEvent lobbyEvent)
+    /// <summary>Reads the room's messages and what its players do.</summary>
+    void ReadRoom(Online.Room room)
     {
-        var nextState = State.GetNext(lobbyEvent, OwnId);
-        if (ReferenceEquals(nextState, State)) return;
-        if (lobbyEvent is MatchStarted) MatchEntry.IsReturning = false;
-        if (nextState is not (LobbyState.Search or LobbyState.Match)) Navigator.Leave(GetActivityNumber(State));
-        if (lobbyEvent is Rejected { Message: var message }) ShowToast(message);
-        else if (nextState is LobbyState.Home { Why: var reason }) ShowToast(reason);
-        Enter(nextState);
+        // The messages explain why a search has ended, so they come first.
+        if (Navigator.Room != null) Chat.Read(room);
+        if (Facts.Seat is not { } seat) return;
+        bool isTeamRoom = LobbyState.Team.IsKey(seat.For);
+        Facts = Facts.Report(isTeamRoom ? RoomActivity.OfTeamRoom(room.Name, room.Properties)
+            : RoomActivity.OfCustomRoom(room.Name, room.Properties, OwnId), OwnId);
     }
 
-    /// <summary>Returns the number of the player's search or match; 0 for none.</summary>
-    static long GetActivityNumber(LobbyState state) => state switch
+    /// <summary>Called when the player begins to do something else.</summary>
+    void Begin(LobbyState state, LobbyState last)
     {
-        LobbyState.Search search => search.Activity.Number,
-        LobbyState.Match { Opened: not null } => 1,
-        LobbyState.Match match => match.Activity?.Number ?? 0,
-        _ => 0
-    };
+        Log.Message($"Lobby: {last.GetType().Name} -> {state}");
+        Mode = state.GetMode(Mode);
+        hasRoomChanged = true;
+        if (last is LobbyState.Team) Team.CancelAllInvitations();
+        if (state is not LobbyState.Team) Team.PendingInvitee = null;
+        if (state is LobbyPlace place)
+        {
+            if (last is LobbyState.Search endedSearch) Search!.ExplainEnd(endedSearch, place);
+            Search = null;
+        }
+        else if (state is LobbyState.Search search && last is not LobbyState.Search)
+        {
+            Search = new(this);
+            Search.Begin(search, isFromTeamRoom: last is LobbyState.Team);
+        }
+        if (state is LobbyState.Home { Why: var reason }) ShowToast(reason);
+        NotifyChanged();
+    }
+
+    /// <summary>Goes to a room, a list or a search that the player has chosen, unless they are busy.</summary>
+    public void GoTo(LobbyPlace place)
+    {
+        bool isPossible = (State, place) switch
+        {
+            (LobbyState.Home, _) => true,
+            (LobbyState.List, LobbyState.CustomRoom) => true,
+            (LobbyState.List or LobbyState.CustomRoom or LobbyState.Team, LobbyState.Team { IsGuest: true }) => true,
+            _ => false
+        };
+        if (isPossible) Facts = Facts.GoTo(place);
+    }
+
+    /// <summary>Leaves the current page, room or search. Matches have their own ways out.</summary>
+    public void GoBack() => Facts = Facts.GoBack(OwnId);
+
+    /// <summary>Begins a match on this device, for which the player needs no server.</summary>
+    public void StartPractice(MatchModeType mode)
+    {
+        if (State is not LobbyState.Home) return;
+        Facts = Facts with { Match = new(mode, "", []) };
+        MatchEntry.StartPractice(mode);
+    }
 
     /// <summary>
-    /// Handles that the player can't enter a room or a match: shows the reason and leaves the lobby state that belongs
-    /// to it. If the client is outdated, also shows where to get the new version.
+    /// Handles that the player can't enter a room, or can't stay there. A running match continues without its room.
     /// </summary>
-    public void LeaveWithError(string reason)
+    public void OnRefused(string reason)
     {
-        if (ContinueWithoutRoom()) return;
-        Handle(new Rejected(reason));
+        if (State is LobbyState.Match) return;
+        if (State is LobbyState.Home or LobbyState.List) ShowToast(reason);
+        else if (Facts.Place.GetPrevious() is LobbyState.List list)
+        {
+            ShowToast(reason);
+            Facts = Facts.GoTo(list);
+        }
+        else Facts = Facts.GoTo(new LobbyState.Home(reason));                           // shows the reason
+        ShowUpdateIfRequired(reason);
+    }
+
+    /// <summary>If the client is outdated, shows where to get the new version.</summary>
+    void ShowUpdateIfRequired(string reason)
+    {
         if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home)
             _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
-    }
-
-    void Enter(LobbyState nextState)
-    {
-        var previous = State;
-        State = nextState;
-        Mode = nextState.GetNextMode(Mode);
-        hasRoomChanged = true;
-        Log.Message($"Lobby: {previous.GetType().Name} -> {nextState}");
-        previous.End(this, nextState);
-        nextState.Begin(this, previous);
-        SaveState();
-        NotifyChanged();
-    }
-
-    /// <summary>
-    /// Continues a match whose room has closed. A custom room closes when its match is decided, so that its key can be
-    /// used again.
-    /// </summary>
-    /// <returns>false if the player isn't in such a match</returns>
-    public bool ContinueWithoutRoom()
-    {
-        if (Velmora.Client.Match.ServerMatch.IdOf(RunningMatches.Current) == ""
-            || State is not LobbyState.Match { Room: not "" } match) return false;
-        if (match.Where != "") Enter(match with { Where = "" });
-        return true;
     }
 
     /// <summary>
     /// Whether the match has finished and its result is shown. Players don't return to such a match after a restart.
     /// </summary>
     bool ShowsResult =>
-        State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
+        Facts.Match != null && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
 
     /// <summary>
-    /// Saves the state on the device. Does nothing until <see cref="RestoreState"/> has read the last saved state,
-    /// because it may contain a running match.
+    /// Saves the facts on the device. Does nothing until <see cref="RestoreState"/> has read the last saved ones,
+    /// because they may lead to a running match.
     /// </summary>
-    void SaveState()
+    void Save()
     {
-        (secondsToSave, wasResultShown) = (SaveInterval, ShowsResult);
-        if (hasRestoredState) Navigator.Save(App!.Preferences, wasResultShown ? new LobbyState.Home() : State);
+        secondsToRepeat = RepeatInterval;
+        wasResultShown = ShowsResult;
+        if (hasRestoredState)
+            RoomNavigator.Save(App!.Preferences, wasResultShown ? facts.LeaveActivity(OwnId) : facts);
     }
 
     /// <summary>Makes all screens of the lobby refresh.</summary>
@@ -285,46 +370,55 @@ public sealed class GameLobby : IRoomListener
             messages.AddMessageRaw(text, "", MessageLevel.None);
     }
 
-    /// <summary>Makes the player a spectator, because the match has no free seat.</summary>
-    public void BecomeSpectator()
-    {
-        if (State is LobbyState.Match { Side: not MenuManager.ObserverTeamId } match)
-            Enter(match with { Side = MenuManager.ObserverTeamId });
-    }
-
     /// <summary>Returns a spectator to the room. The match continues.</summary>
     public void StopWatching()
     {
-        if (State is LobbyState.Match { Opened: { } room, Where: not "" })
-            Handle(new MatchLeft(room));
+        if (State is LobbyState.Match && Facts.Place is LobbyState.CustomRoom && Facts.Seat != null)
+            Facts = Facts.LeaveActivity(OwnId);
     }
 
     /// <summary>Leaves the match.</summary>
-    /// <param name="plan">how to return to friends; null for the home screen</param>
-    public void Leave(ReturnPlan? plan)
+    /// <param name="place">where the player goes; null for the home screen</param>
+    public void Leave(LobbyPlace? place)
     {
-        if (State is not LobbyState.Match) return;
-        foreach (string userId in plan?.UnreadyPlayers ?? []) ShowToastWithName("{0}没来参加对局", Team.NameOf(userId));
-        if (plan == null) Handle(new MatchLeft(new LobbyState.Home()));
-        else if (!Sim.MatchMode.Of(plan.Mode).HasTeamRoom) Handle(new MatchLeft(ModeAccess.GetInitialState(plan.Mode)));
-        else if (plan.TeamRoom == "") Handle(new MatchLeft(new LobbyState.Home("返回房间失败")));
-        else
-        {
-            Team.RemoveLater(plan.UnreadyPlayers);
-            Handle(new MatchLeft(new LobbyState.Team(plan.Mode, plan.TeamRoom, SearchesAgain: plan.SearchesAgain)));
-        }
+        if (State is LobbyState.Match) Facts = Facts.LeaveActivity(OwnId).GoTo(place ?? new LobbyState.Home());
+    }
+
+    /// <summary>
+    /// Returns the team room in which the match was found; null if the player came alone or the mode has no team room.
+    /// </summary>
+    public LobbyState.Team? FindTeamRoom() =>
+        State is LobbyState.Match { Activity: var match } && MatchMode.Of(match.Mode).HasTeamRoom
+            ? new(match.Mode, match.Room) : null;
+
+    /// <summary>
+    /// Leaves a match that was called off because other players didn't confirm it. If no friend was among them, the
+    /// friends search again.
+    /// </summary>
+    public void LeaveUnconfirmedMatch(string[] unreadyFriends)
+    {
+        foreach (string friend in unreadyFriends) ShowToastWithName("{0}没来参加对局", Team.NameOf(friend));
+        if (FindTeamRoom() is { } teamRoom) Leave(teamRoom with { Unready = unreadyFriends });
+        else Leave(unreadyFriends.Length == 0 ? ModeAccess.GetInitialPlace(Mode) : null);
+    }
+
+    /// <summary>
+    /// Leaves a match that the player can't enter, or can't continue, and shows the reason. If the match is over, the
+    /// player returns to their friends.
+    /// </summary>
+    public void LeaveFailedMatch(string reason, bool isOver)
+    {
+        Leave(isOver && Facts.Place is LobbyState.Team { HasTeamRoom: true } ? Facts.Place : null);
+        ShowToast(reason);
+        ShowUpdateIfRequired(reason);
     }
 
     /// <summary>
     /// Returns the player to the home screen from any state. This also works while the client is offline.
     /// </summary>
-    public void GoHome()
-    {
-        if (State is LobbyState.Match) Leave(null);
-        while (State is not (LobbyState.Home or LobbyState.Match)) Handle(new WentBack());
-    }
+    public void GoHome() => Facts = Facts.LeaveActivity(OwnId).GoTo(new LobbyState.Home());
 
-    string RequestedRoom => Navigator.Membership?.Room ?? State.RoomByName();
+    string RequestedRoom => Facts.Seat?.Room ?? Facts.Place.GetRoomName();
 
     // ---- notifications from the server
 
@@ -332,27 +426,22 @@ public sealed class GameLobby : IRoomListener
 
     void IRoomListener.OnJoinedRoom()
     {
-        Navigator.OnEntered(UIMain.Client!.CurrentRoom!.Name);
+        bool isNew = Navigator.OnEntered(UIMain.Client!.CurrentRoom!.Name);
         hasRoomChanged = true;
-        SaveState();
         if (Navigator.Room is not { } room) return;
-        State.OnJoined(this, room);
         Chat.ResendMessages(room);
+        if (Facts.Place is LobbyState.CustomRoom) Rooms.OnJoined(room, isNew);
+        ReadRoom(room);
+        if (State is LobbyState.Team { IsGuest: var isGuest }) Team.OnJoined(room, isNewGuest: isNew && isGuest);
     }
 
     void IRoomListener.OnLeftRoom() => Navigator.OnLeft();
-    void IRoomListener.OnKeptInRoom(string match)
-    {
-        var room = UIMain.Client!.CurrentRoom!;
-        if (RoomActivity.Of(room, room.Properties.Get(RoomProperties.Mode)) is { } activity)
-            Handle(new MatchStarted(LobbyState.Match.Of(activity with { Match = match })));
-    }
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Navigator.OnDisconnected(cause);
 
     /// <summary>
-    /// Returns whether the server refuses players normally with this code, for example because a room has closed. All
-    /// other codes are reported to analytics.
+    /// Returns whether this code is a usual refusal, for example because a room has closed. All others are reported to
+    /// analytics.
     /// </summary>
     static bool IsExpected(JoinFailure code) =>
         code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation

@@ -22,13 +22,11 @@ public sealed class MatchEntry(GameLobby lobby)
     /// </summary>
     public static Action<App, Session> Open { get => openHandler.Value; set => openHandler.Value = value; }
 
-    string enteredMatch = "";
-
     /// <summary>
     /// The ID of the match that the player leaves if they enter another one: the last match on this device, or a match
     /// that they have agreed to leave.
     /// </summary>
-    string leftMatch = "";
+    string replaceableMatch = "";
 
     static UserManager Player => UserManager.Instance;
 
@@ -40,39 +38,27 @@ public sealed class MatchEntry(GameLobby lobby)
     /// </summary>
     public Dictionary<string, int>? LadderScores { get; private set; } = [];
 
-    /// <summary>
-    /// Whether the player has been in this match before. If so, the match fast-forwards to the present.
-    /// </summary>
-    public bool IsReturning { get; set; }
-
-    /// <summary>Makes the lobby open the player's running match again, because its scene has closed.</summary>
-    public void ReturnToMatch() => (enteredMatch, IsReturning) = ("", true);
-
-    /// <summary>Lets the player enter the last match again.</summary>
-    public void AllowReentry() => enteredMatch = "";
-
-    public void Enter(Online.Room room, LobbyState.Match match)
+    /// <summary>Opens a match on the server.</summary>
+    public void Enter(RoomActivity match)
     {
-        if (enteredMatch == match.Room) return;
-        enteredMatch = match.Room;
+        lobby.Facts = lobby.Facts with { Match = match };
         Publisher.ShowFloatingWindow(false);
-        if (match.Opened != null)
-        {
-            // If the room has no start time, the server has failed before any player could enter. In that case, the
-            // match begins only now.
-            IsReturning &= room.Properties.Get(RoomProperties.StartTime) > 0;
-            if (!IsReturning) room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
-        }
         Player.isCompletedNoviceGuidance = true;  // players who have entered a match need no guidance
-        lobby.Search?.Report(room, "开始游戏", MatchMode.Of(match.Mode).Seats);
-        _ = Cloud.RunAndLogErrors(() => Enter(match, IsReturning));
+        if (lobby.Navigator.Room is { } room)
+        {
+            // Shows in the list of rooms that the match has begun. The server ignores repetitions.
+            if (lobby.Facts.Place is LobbyState.CustomRoom)
+                room.SetProperties(new() { { RoomProperties.StartTime, DateTimeUtil.GetTimestamp() } });
+            lobby.Search?.Report(room, "开始游戏", MatchMode.Of(match.Mode).Seats);
+        }
+        entering = Cloud.RunAndLogErrors(() => Join(match));
     }
 
-    public void StartPractice(LobbyState.Match match)
+    public void StartPractice(MatchModeType mode)
     {
         Player.isCompletedNoviceGuidance = true;
         Publisher.ShowFloatingWindow(false);
-        Show(LocalMatch.StartPractice(match.Mode, Player.totalField, lobby.App!.Texts.Language));
+        Show(LocalMatch.StartPractice(mode, Player.totalField, lobby.App!.Texts.Language));
     }
 
     void Show(Session session)
@@ -81,36 +67,38 @@ public sealed class MatchEntry(GameLobby lobby)
         // Without a menu, the player is in a scene such as a replay, which the match replaces.
         if (MenuManager.Instance == null) app.Scenes.Load(GameScene.CreateNextScene());
         Records = new(session, app.Preferences, isKnown: session is not LocalSession);
-        if (session.LocalSlots.Count == 0) lobby.BecomeSpectator();          // both teams are full
         if (session is LocalSession) Records.SendProfile();
         Open(app, session);
         MenuManager.Instance?.HideBehindMatch();
     }
 
-    /// <summary>Whether the client waits for the server to open a match.</summary>
-    public bool IsEntering { get; private set; }
+    Task entering = Task.CompletedTask;
 
-    async Task Enter(LobbyState.Match match, bool isReturning)
+    /// <summary>Whether the client waits for the server to open a match.</summary>
+    public bool IsEntering => !entering.IsCompleted;
+
+    async Task Join(RoomActivity match)
     {
-        IsEntering = true;
-        bool isSpectator = match.Side == MenuManager.ObserverTeamId;
+        bool isReturning = lobby.IsReturning;
         var app = lobby.App!;
         var client = UIMain.Client!.Guest!;
         try
         {
             // If the server limits the player's rate, the client tries again many times, because the other players are
             // waiting.
-            var session = await Retry.Run(() => OpenWithRetries(match, OpenMatch), MaxRateLimitedAttempts,
-                canRetry: exception => exception is CloudException { Code: CloudError.RateLimited }
-                    && lobby.State == match);
-            if (!isSpectator) leftMatch = ServerMatch.IdOf(session);
-            if (lobby.State != match)
+            var session = await Retry.Run(() => OpenWithRetries(OpenMatch, IsWanted), MaxRateLimitedAttempts,
+                canRetry: exception => exception is CloudException { Code: CloudError.RateLimited } && IsWanted());
+            bool isSpectator = session.LocalSlots.Count == 0;
+            if (!isSpectator) replaceableMatch = ServerMatch.IdOf(session);
+            if (!IsWanted())
             {
                 session.Dispose();
                 return;
             }
             session.TickVerified += MeetPlayers;
             Show(session);
+            if (lobby.Facts.Seat is { } seat)
+                lobby.Facts = lobby.Facts with { Seat = seat with { LastEntered = match.Number } };
 
             void MeetPlayers(Frame first)
             {
@@ -125,51 +113,47 @@ public sealed class MatchEntry(GameLobby lobby)
             // Other exceptions are faults in the program or its installation, and need more than their message.
             bool isExpected = exception is CloudException or InvalidDataException;
             Log.Error("The match can't be entered: " + (isExpected ? exception.Message : exception.ToString()));
-            // The match is over, so the player's friends are back in the team room, or soon will be.
-            if (lobby.State == match && match.Activity is { } activity && MatchMode.Of(match.Mode).HasTeamRoom
-                && exception is CloudException { Code: CloudError.NotFound,
-                    Message: not EnterMatch.JoinedOtherMatchMessage })
-            {
-                lobby.ShowToast(LobbyState.Match.GetEndMessage(exception.Message));
-                lobby.Leave(new(match.Mode, activity.Room, [], SearchesAgain: false));
-                return;
-            }
-            if (lobby.State == match) lobby.LeaveWithError(exception switch
-            {
-                CloudException { Code: CloudError.Outdated } when isReturning => "游戏更新了，这场对局还按旧版本进行",
-                CloudException { Code: CloudError.NotFound } when isReturning =>
-                    LobbyState.Match.GetEndMessage(exception.Message),
-                { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(exception.Message),
-                CloudException { Code: CloudError.Outdated or CloudError.NoResponse or CloudError.RateLimited
-                    or CloudError.TryLater } cloudException =>
-                    ErrorTexts.GetMessage(cloudException.Code),
-                _ => "匹配失败"
-            });
+            if (IsWanted()) lobby.LeaveFailedMatch(GetReason(exception), isOver: exception is CloudException
+                { Code: CloudError.NotFound, Message: not EnterMatch.JoinedOtherMatchMessage });
         }
-        finally { IsEntering = false; }
+
+        bool IsWanted() => lobby.Facts.Match == match;
+
+        string GetReason(Exception exception) => exception switch
+        {
+            CloudException { Code: CloudError.AlreadyDone } => "",       // the player has decided it, and needs no message
+            { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(exception.Message),
+            CloudException { Code: CloudError.NotFound } when isReturning || MatchMode.Of(match.Mode).HasTeamRoom =>
+                LobbyState.Match.GetEndMessage(exception.Message),
+            CloudException { Code: CloudError.Outdated } when isReturning => "游戏更新了，这场对局还按旧版本进行",
+            CloudException { Code: CloudError.Outdated or CloudError.NoResponse or CloudError.RateLimited
+                or CloudError.TryLater } cloudException => ErrorTexts.GetMessage(cloudException.Code),
+            _ => "匹配失败"
+        };
 
         Task<Session> OpenMatch() => ServerMatch.Open(
-            new(UIMain.Client?.Guest ?? client, match.Room, app.Texts.Language, isSpectator,
-                AbandonedMatch: leftMatch));
+            new(UIMain.Client?.Guest ?? client, match.Match, app.Texts.Language,
+                AbandonedMatch: replaceableMatch));
     }
 
     /// <summary>
     /// Opens the match, in several attempts if necessary. A single lost response mustn't prevent the player from
     /// entering a match in which the other players are.
     /// </summary>
-    async Task<Session> OpenWithRetries(LobbyState.Match match, Func<Task<Session>> open)
+    async Task<Session> OpenWithRetries(Func<Task<Session>> open, Func<bool> isWanted)
     {
         for (int attemptsLeft = MaxAttempts; ; attemptsLeft--)
+        {
             try { return await open(); }
             catch (CloudException exception)
                 when (exception.Code is CloudError.NoResponse or CloudError.TryLater && attemptsLeft > 1
-                && lobby.State == match) { Cloud.Log(exception); }
-            catch (CloudException exception) when (exception.Code == CloudError.AlreadyDone && lobby.State == match)
+                && isWanted()) { Cloud.Log(exception); }
+            catch (CloudException exception) when (exception.Code == CloudError.AlreadyDone && isWanted())
             {
-                if (await ConfirmLeaving(exception.Message)) continue;
-                if (lobby.State == match) lobby.LeaveWithError("");
-                throw;
+                bool isConfirmed = await ConfirmLeaving(exception.Message);
+                if (!isConfirmed) throw;
             }
+        }
     }
 
     /// <summary>
@@ -188,11 +172,11 @@ public sealed class MatchEntry(GameLobby lobby)
 
     async Task<bool> ConfirmLeaving(string match)
     {
-        if (match == "" || match == leftMatch) return true;
+        if (match == "" || match == replaceableMatch) return true;
         var popUp = PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]);
         bool isConfirmed = await popUp.Confirm("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
         if (!isConfirmed) return false;
-        leftMatch = match;
+        replaceableMatch = match;
         return true;
     }
 

@@ -36,7 +36,7 @@ public sealed class MatchingPopUp(GameLobby lobby)
         GUISoundManager.Instance?.PlayCancelMatchingSound();
         if (lobby.Navigator.Room is { } room)
             lobby.Search!.Report(room, "取消匹配", room.Properties.Get(RoomProperties.FoundPlayers));
-        lobby.Handle(new WentBack());
+        lobby.GoBack();
     }
 
     public void ShowHomeScreen()

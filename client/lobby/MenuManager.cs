@@ -63,7 +63,7 @@ public partial class MenuManager
     /// <summary>
     /// Whether the player was in this match before. If so, the match first fast-forwards to the present.
     /// </summary>
-    public bool IsReturning => lobby.MatchEntry.IsReturning;
+    public bool IsReturning => lobby.IsReturning;
 
     /// <summary>Raised when screens must refresh.</summary>
     public event Action? Changed;
@@ -189,7 +189,8 @@ public partial class MenuManager
     void Begin(MatchModeType mode)
     {
         if (mode == MatchModeType.NoviceGuidance) Match.LocalMatch.StartTutorial(App);
-        else lobby.Handle(new PlaceChosen(ModeAccess.GetInitialState(mode)));
+        else if (ModeAccess.IsLocalOnly(mode)) lobby.StartPractice(mode);
+        else lobby.GoTo(ModeAccess.GetInitialPlace(mode));
     }
 
     /// <summary>
@@ -233,8 +234,8 @@ public partial class MenuManager
     /// <summary>Enters the room to which a friend has invited the player.</summary>
     public void JoinFriend(string room, MatchModeType mode)
     {
-        Team.Forget();
-        lobby.Handle(new PlaceChosen(new LobbyState.Team(mode, room, IsGuest: true)));
+        Team.PendingInvitee = null;
+        lobby.GoTo(new LobbyState.Team(mode, room, IsGuest: true));
     }
 
     /// <summary>
@@ -251,7 +252,7 @@ public partial class MenuManager
     }
 
     /// <summary>Leaves the current page, room or search.</summary>
-    public void Leave() => lobby.Handle(new WentBack());
+    public void Leave() => lobby.GoBack();
 
     // ---- rooms that players open themselves
 
@@ -275,10 +276,10 @@ public partial class MenuManager
             roomKey));
 
     /// <summary>Enters any open room.</summary>
-    public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
+    public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom));
     public void OnCreateRoomClick() => CreateRoom("0");
 
-    void Enter(LobbyState.CustomRoom room) => lobby.Handle(new PlaceChosen(room));
+    void Enter(LobbyState.CustomRoom room) => lobby.GoTo(room);
 
     /// <summary>Returns the key of a private room; empty for a public one.</summary>
     public string GetRoomKey() =>
@@ -322,12 +323,4 @@ public partial class MenuManager
 
     /// <summary>Whether the player hasn't confirmed the last match. The next menu shows their suspension.</summary>
     public static bool HasMissedMatch { get => hasMissedMatch.Value; set => hasMissedMatch.Value = value; }
-
-    /// <summary>
-    /// Returns how the player returns from the current match to their friends; null if they return to the home screen.
-    /// </summary>
-    public ReturnPlan? GetReturnPlan(string[] unreadyPlayers, bool searchesAgain) =>
-        lobby.State is LobbyState.Match { Activity: { } activity } match
-            && (searchesAgain || MatchMode.Of(match.Mode).HasTeamRoom)
-            ? new(match.Mode, activity.Room, unreadyPlayers, searchesAgain) : null;
 }

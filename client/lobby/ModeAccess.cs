@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Checks whether the player can play a mode, and returns the state in which it begins.</summary>
+/// <summary>Checks whether the player can play a mode, and returns the place in which it begins.</summary>
 public sealed class ModeAccess(GameLobby lobby)
 {
     static UserManager Player => UserManager.Instance;
@@ -58,14 +58,11 @@ public sealed class ModeAccess(GameLobby lobby)
     /// <summary>Returns whether the mode runs on this device alone, without a room, a server or an account.</summary>
     public static bool IsLocalOnly(MatchModeType mode) => MatchMode.Of(mode).Seats == 1;
 
-    /// <summary>Returns the lobby state in which a mode begins.</summary>
-    public static LobbyState GetInitialState(MatchModeType mode) => mode switch
+    /// <summary>Returns the place in which players begin a mode that needs a server.</summary>
+    public static LobbyPlace GetInitialPlace(MatchModeType mode)
     {
-        MatchModeType.CreateRoom => new LobbyState.List(),
-        _ when MatchMode.Of(mode).Opponents == Opponents.RoomMembers =>
-            new LobbyState.CustomRoom(mode, Number: DateTimeUtil.GetTimestamp()),
-        _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, RoomProperties.CreatePrivateName()),
-        _ when IsLocalOnly(mode) => new LobbyState.Match(mode, ""),
-        _ => new LobbyState.Search(new(mode, RoomProperties.CreatePrivateName(), [Player.ObjectId], Player.ObjectId))
-    };
+        if (mode == MatchModeType.CreateRoom) return new LobbyState.List();
+        return MatchMode.Of(mode).Opponents == Opponents.RoomMembers ? new LobbyState.CustomRoom(mode)
+            : new LobbyState.Team(mode, RoomProperties.CreatePrivateName());
+    }
 }

@@ -127,7 +127,7 @@ public sealed class PlayerSummary(Node home) : Component
         creditScore.Visible = true;
         ShowCredit();
         if (GameLobby.Instance.State is LobbyState.Team team && ModeAccess.FindCreditProblem(team.Mode) is { } refusal)
-            GameLobby.Instance.Handle(new Rejected(refusal));
+            GameLobby.Instance.OnRefused(refusal);
     }
 
     void ShowCredit() => creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"),

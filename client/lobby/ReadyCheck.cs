@@ -117,9 +117,9 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         HasCausedCancellation = OwnRecord == null || LobbySystem.HasCancelled(Frame, session.LocalSlots[0]);
         if (!HasCausedCancellation)
         {
-            string[] unreadyPlayers = [.. lobby.Team.Activity?.Players.Where(id => FindSlot(id) is var slot
+            string[] unreadyFriends = [.. lobby.Team.Activity?.Players.Where(id => FindSlot(id) is var slot
                 && (slot < 0 || LobbySystem.HasCancelled(Frame, slot))) ?? []];
-            GameLobby.Instance.Leave(lobby.GetReturnPlan(unreadyPlayers, searchesAgain: unreadyPlayers.Length == 0));
+            GameLobby.Instance.LeaveUnconfirmedMatch(unreadyFriends);
             return;
         }
         // The server suspends the player. The client predicts for how long, so that it can show the time at once.

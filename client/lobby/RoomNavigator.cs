@@ -4,14 +4,11 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Brings the player to the room that belongs to the lobby's state: connects, enters the room, and enters it again
-/// after a lost connection. Requests that fail are repeated. If the state has changed before the player enters a room,
-/// they leave that room.
+/// Brings the player to the room of their place: connects, enters the room, and enters it again after a lost
+/// connection. Requests that fail are repeated. If the player has changed their mind before they enter a room, they
+/// leave that room.
 /// </summary>
-/// <param name="requestRoom">requests the state's room if the player has no place in a room</param>
-/// <param name="onRefused">called with a message when the player can't enter the room</param>
-public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> requestRoom,
-    Action<string> onRefused)
+public sealed class RoomNavigator(GameLobby lobby)
 {
     /// <summary>Seconds between two attempts, and seconds after which the client counts as offline.</summary>
     const float RetryDelay = 1, OfflineAfter = 3;
@@ -22,51 +19,30 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     /// </summary>
     const int MaxAttempts = 20;
 
-    /// <summary>A room in which the player has a place.</summary>
-    /// <param name="For">
-    /// the <see cref="LobbyState.DestinationKey"/> of the state for which the player entered it
-    /// </param>
-    /// <param name="IsKept">whether the room has reserved the place for the player</param>
-    /// <param name="LastLeft">
-    /// the <see cref="RoomActivity.Number"/> of the last search or match that the player has left. The room may still
-    /// report it for a while. Later searches and matches include the player again
-    /// </param>
-    public sealed record RoomMembership(string For, string Room, bool IsKept = true, long LastLeft = 0);
-
     string requestedDestination = "";
     float secondsToRetry, secondsAway;
     int attempts;
 
-    /// <summary>The player's place in a room; null if they have none.</summary>
-    public RoomMembership? Membership { get; set; }
-
-    /// <summary>
-    /// Remembers that the player has left this search or match, and everything that the room did before.
-    /// </summary>
-    public void Leave(long activityNumber)
+    /// <summary>The player's seat in a room; null if they have none.</summary>
+    public RoomMembership? Membership
     {
-        if (Membership is { } membership)
-            Membership = membership with { LastLeft = Math.Max(membership.LastLeft, activityNumber) };
+        get => lobby.Facts.Seat;
+        private set => lobby.Facts = lobby.Facts with { Seat = value };
     }
 
-    /// <summary>Returns whether the player has left this search or match.</summary>
-    public bool HasLeft(RoomActivity activity) => Membership is { } membership && activity.Number <= membership.LastLeft;
-
-    /// <summary>Whether the player has returned to a room in which they had a place.</summary>
-    public bool HasReturned { get; private set; }
-
     static RoomClient? Client => UIMain.Client;
+    static string OwnId => UserManager.Instance.ObjectId;
 
-    string DestinationKey => state().DestinationKey;
+    string Destination => lobby.Facts.GetDestination(OwnId);
 
     /// <summary>
-    /// Whether the player has a place in the room of the current state. Stays true while the connection is broken.
+    /// Whether the player has a seat in the room where they should be. Stays true while the connection is broken.
     /// </summary>
-    public bool HasArrived => Membership?.For == DestinationKey || IsListing;
-    bool IsListing => state() is LobbyState.List && Client is { InLobby: true };
+    public bool HasArrived => Membership?.For == Destination || IsListing;
+    bool IsListing => lobby.State is LobbyState.List && Client is { InLobby: true };
 
-    /// <summary>The room of the current state; null while the player isn't in it.</summary>
-    public Online.Room? Room => Client is { InRoom: true } client && Membership?.For == DestinationKey
+    /// <summary>The room where the player should be; null while they aren't in it.</summary>
+    public Online.Room? Room => Client is { InRoom: true } client && Membership?.For == Destination
         ? client.CurrentRoom : null;
 
     /// <summary>Whether the client has been offline long enough to tell the player.</summary>
@@ -77,32 +53,39 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     {
         Client?.DispatchEvents();
         secondsToRetry -= time;
-        bool isAtHome = DestinationKey == "" && Membership == null;
-        secondsAway = isAtHome || Room != null || IsListing ? 0 : secondsAway + time;
+        bool needsNoRoom = Destination == "" && Membership == null;
+        secondsAway = needsNoRoom || Room != null || IsListing ? 0 : secondsAway + time;
         switch (Client?.State ?? RoomClientState.Disconnected)
         {
-            case RoomClientState.InRoom when Membership?.For != DestinationKey:
-                var activity = RoomActivity.Of(Client!.CurrentRoom!, default);
-                // If the room has found a match that the player doesn't know, they can't leave, and enter that match.
-                Client.LeaveRoom(knownMatch: activity != null && HasLeft(activity) ? activity.Match : "");
-                break;
-            case RoomClientState.Master or RoomClientState.InLobby when isAtHome: Client!.Close(); break;
+            case RoomClientState.InRoom when secondsToRetry <= 0 && Membership?.For != Destination: LeaveRoom(); break;
+            case RoomClientState.Master or RoomClientState.InLobby when needsNoRoom: Client!.Close(); break;
             case RoomClientState.Master or RoomClientState.InLobby
                 when secondsToRetry <= 0 && !IsListing: GoToRoom(Client!); break;
-            case RoomClientState.Disconnected when secondsToRetry <= 0 && !isAtHome: Connect(); break;
+            case RoomClientState.Disconnected when secondsToRetry <= 0 && !needsNoRoom: Connect(); break;
         }
+    }
+
+    /// <summary>
+    /// Leaves the room. If it has just found a match that the player doesn't know, the player can't leave. The room
+    /// then reports the match.
+    /// </summary>
+    public void LeaveRoom()
+    {
+        secondsToRetry = RetryDelay;
+        var activity = Membership?.Activity;
+        bool hasLeftMatch = activity?.Number <= Membership?.LastLeft;
+        Client?.LeaveRoom(knownMatch: hasLeftMatch ? activity!.Match : "");
     }
 
     /// <summary>Connects to the room service, which knows players by their account IDs.</summary>
     void Connect()
     {
         secondsToRetry = RetryDelay;
-        var player = UserManager.Instance;
-        if (player.ObjectId == "") return;
+        if (OwnId == "") return;
         var settings = Settings;
-        UIMain.Client = new(Cloud.Connection, listener);
-        if (Client!.Connect(settings)) Client.UserId = player.ObjectId;
-        else onRefused(ErrorTexts.ServerBusy);
+        UIMain.Client = new(Cloud.Connection, lobby);
+        if (Client!.Connect(settings)) Client.UserId = OwnId;
+        else lobby.OnRefused(ErrorTexts.ServerBusy);
     }
 
     public static RoomSettings Settings =>
@@ -113,8 +96,8 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
     public void OnConnected() => secondsToRetry = 0;
 
     /// <summary>
-    /// Returns to the room in which the player has a place, even if they no longer need it, because they must leave it
-    /// properly. Without such a room, requests the room of the current state.
+    /// Returns to the room in which the player has a seat, even if they no longer need it, because they must leave it
+    /// properly. Without such a room, requests the room of the player's place.
     /// </summary>
     void GoToRoom(RoomClient client)
     {
@@ -125,37 +108,55 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
             else client.JoinRoom(membership.Room);
             return;
         }
-        requestedDestination = DestinationKey;
-        requestRoom(client);
+        requestedDestination = Destination;
+        lobby.Facts.Place.FindRoom(client);
     }
 
-    public void OnEntered(string room)
+    /// <returns>whether the player had no seat in the room before</returns>
+    public bool OnEntered(string room)
     {
-        HasReturned = Membership != null;
-        Membership = Membership?.Room == room ? Membership with { IsKept = true }
-            : new(Membership?.For ?? requestedDestination, room);
+        var previous = Membership;
+        Membership = previous?.Room == room ? previous with { IsKept = true }
+            : new(previous?.For ?? requestedDestination, room);
         Log.Message($"Entered room {room} for {Membership.For}");
         attempts = 0;
+        secondsToRetry = 0;
+        return previous == null;
     }
 
-    public void OnLeft() => (Membership, secondsToRetry) = (null, 0);
+    public void OnLeft()
+    {
+        Membership = null;
+        secondsToRetry = 0;
+    }
 
     /// <param name="room">the room that the player asked for by name</param>
     public void OnRefused(JoinFailure code, string room)
     {
         Log.Message($"Can't enter a room: {code}");
-        var (oldMembership, currentState) = (Membership, state());
-        if (code == JoinFailure.JoinFailedFoundActiveJoiner && ++attempts < MaxAttempts) return;
+        if (code == JoinFailure.JoinFailedFoundActiveJoiner)
+        {
+            // The server hasn't noticed yet that the player's old connection is broken.
+            attempts++;
+            if (attempts < MaxAttempts) return;
+        }
         attempts = 0;
-        Membership = null;
-        if (code == JoinFailure.JoinFailedFoundInactiveJoiner)
-            Membership = new(oldMembership?.For ?? requestedDestination, room);
-        else if (oldMembership != null && oldMembership.For != DestinationKey)
-            secondsToRetry = 0;  // the player had only returned to leave that room
-        else if (oldMembership is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound)
-            Membership = oldMembership with { IsKept = false };
-        else if (oldMembership != null && currentState.CanSearchAgain(code)) secondsToRetry = 0;
-        else onRefused(currentState.GetRefusalMessage(code, IsOffline) ?? GetMessage(code));
+        var previous = Membership;
+        if (code == JoinFailure.JoinFailedFoundInactiveJoiner)              // the room has kept the player's seat
+            Membership = previous?.Room == room ? previous with { IsKept = true }
+                : new(previous?.For ?? requestedDestination, room);
+        else if (previous is { IsKept: true } && previous.For == Destination
+            && code == JoinFailure.JoinFailedWithRejoinerNotFound)
+            Membership = previous with { IsKept = false };
+        else
+        {
+            var place = lobby.Facts.Place;
+            bool wasLeaving = previous != null && previous.For != Destination;
+            bool canRetry = wasLeaving || previous != null && place.CanRequestNewRoom(code);
+            if (canRetry) secondsToRetry = 0;
+            else lobby.OnRefused(place.GetRefusalMessage(code) ?? GetMessage(code));
+            Membership = null;
+        }
     }
 
     internal static string GetMessage(JoinFailure code) => code switch
@@ -178,42 +179,41 @@ public sealed class RoomNavigator(Func<LobbyState> state, IRoomListener listener
         Log.Message("Disconnected:" + cause);
         secondsToRetry = RetryDelay;
         if (cause is DisconnectCause.InvalidRegion or DisconnectCause.InvalidAuthentication)
-            onRefused(ErrorTexts.ServerBusy);
+            lobby.OnRefused(ErrorTexts.ServerBusy);
     }
 
-    // ---- the state that is saved on the device
+    // ---- the facts that are saved on the device
 
-    /// <param name="Place">where the player is</param>
-    /// <param name="Seat">the player's place in a room</param>
-    /// <param name="When">when the state was saved, as a Unix time in seconds</param>
-    sealed record SavedLobby(LobbyState? Place, RoomMembership? Seat, long When);
+    /// <param name="When">when the facts were saved, as a Unix time in seconds</param>
+    sealed record SavedLobby(LobbyPlace? Place, RoomMembership? Seat, long When);
 
     /// <summary>
     /// Each account has its own key, so that two windows with different accounts don't share their state.
     /// </summary>
-    static string Key => "lobby/" + UserManager.Instance.ObjectId;
+    static string Key => "lobby/" + OwnId;
 
-    public void Save(Screen.Storage.Preferences preferences, LobbyState lobbyState)
+    public static void Save(Screen.Storage.Preferences preferences, LobbyFacts facts)
     {
-        if (UserManager.Instance.ObjectId != "")
+        if (OwnId != "")
             preferences.SetText(Key,
-                JsonSerializer.Serialize(new SavedLobby(lobbyState, Membership, DateTimeUtil.GetSecondsTimestamp())));
+                JsonSerializer.Serialize(new SavedLobby(facts.Place, facts.Seat, DateTimeUtil.GetSecondsTimestamp())));
     }
 
     /// <summary>
-    /// Returns the saved state of the lobby; null if there is none or it is too old. Players can return to a match for
-    /// an hour, and to a room for a minute.
+    /// Returns the saved facts; null if they lead nowhere or are too old. Players can return to a match for an hour,
+    /// and to a room for a minute.
     /// </summary>
-    public static (LobbyState, RoomMembership)? ReadSavedState(Screen.Storage.Preferences preferences)
+    public static LobbyFacts? ReadSavedState(Screen.Storage.Preferences preferences)
     {
         const int MaxRoomAge = 60, MaxMatchAge = 3600;
         try
         {
             var saved = JsonSerializer.Deserialize<SavedLobby?>(preferences.GetText(Key, "null"));
-            if (saved is not { Seat: { } membership, Place: { } state } || state.DestinationKey != membership.For)
-                return null;
-            int maxAge = state is LobbyState.Match ? MaxMatchAge : MaxRoomAge;
-            return DateTimeUtil.GetSecondsTimestamp() - saved.When < maxAge ? (state, membership) : null;
+            if (saved is not { Place: { } place, Seat: { } seat }) return null;
+            var facts = new LobbyFacts(place, seat);
+            if (facts.GetDestination(OwnId) != seat.For) return null;
+            int maxAge = facts.GetState(OwnId) is LobbyState.Match ? MaxMatchAge : MaxRoomAge;
+            return DateTimeUtil.GetSecondsTimestamp() - saved.When < maxAge ? facts : null;
         }
         // Written by another version.
         catch (Exception exception) when (exception is JsonException or NotSupportedException) { return null; }

@@ -11,8 +11,12 @@ public sealed class SearchProgress(GameLobby lobby)
     /// <summary>The search shows the number of players only if the lobby has more than this.</summary>
     public const int MaxHiddenPlayerCount = 150;
 
+    /// <summary>The message for players whose search has ended because they were offline too long.</summary>
+    public const string ExpiredMessage = "你离开太久，匹配已取消";
+
     const int PlayersPerMatch = 6;
 
+    /// <summary>The time that is announced for a match against bots.</summary>
     readonly int expectedSeconds = Random.Shared.Next(5, 8);
     bool hasExplainedPriority;
 
@@ -26,28 +30,38 @@ public sealed class SearchProgress(GameLobby lobby)
     /// <summary>Counts the waiting time, even while the client is offline.</summary>
     public void AddWaitingTime(float time) => WaitingSeconds += time;
 
-    public void OnRoomChanged(Online.Room room, LobbyState.Search search)
+    /// <summary>Called when the player begins to search.</summary>
+    /// <param name="isFromTeamRoom">whether the player was in their team room, where friends can start it</param>
+    public void Begin(LobbyState.Search search, bool isFromTeamRoom)
     {
-        var properties = room.Properties;
-        var activity = RoomActivity.Of(room, search.Mode);
+        var activity = search.Activity;
+        lobby.Team.IsShown = true;
+        GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+        if (isFromTeamRoom && activity.Leader != Player.ObjectId)
+            lobby.ShowToastWithName("{0}开始匹配了", lobby.Team.NameOf(activity.Leader));
+        if (search.HasTeamRoom)
+            _ = Cloud.RunAndLogErrors(() => TapDataStorage.Instance.SetMatchingForm(activity.Room, activity.IsTeam,
+                string.Join('&', activity.Players), (int)activity.Mode));
+    }
+
+    /// <summary>If the server has ended the search without a message, tells the player why.</summary>
+    /// <param name="place">where the player is now</param>
+    public void ExplainEnd(LobbyState.Search search, LobbyPlace place)
+    {
+        bool wasRunning = search.Activity.Search > 0;
+        bool hasPlayerLeft = lobby.Facts.Seat?.LastLeft >= search.Activity.Number;
+        bool isExplained = IsEndExplained || place is LobbyState.Home { Why: not "" };
+        if (wasRunning && !hasPlayerLeft && !isExplained) lobby.ShowToast(ExpiredMessage);
+    }
+
+    public void OnRoomChanged(Online.Room room)
+    {
         lobby.Team.SetPlayerInfos(room);
-        if (activity is { Match: not "" } && activity.Players.Contains(Player.ObjectId))
-            lobby.Handle(new MatchStarted(LobbyState.Match.Of(activity)));
-        else if (activity is { Match: "" })
-        {
-            if (activity.Number != search.Activity.Number) lobby.Handle(new SearchStarted(activity));
-            if (!properties.Get(RoomProperties.IsLowPriority) || hasExplainedPriority) return;
-            hasExplainedPriority = true;
-            lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
-        }
         // The player has created the room only to search, so start the search now.
-        else if (properties.Get(RoomProperties.SearchNumber) == 0 && search.Activity.Search == 0)
-            TeamRoom.StartSearch(room);
-        else
-        {
-            if (!IsEndExplained) lobby.ShowToast("你离开太久，匹配已取消");
-            lobby.Handle(new SearchStopped());
-        }
+        if (room.Properties.Get(RoomProperties.SearchNumber) == 0) TeamRoom.StartSearch(room);
+        if (!room.Properties.Get(RoomProperties.IsLowPriority) || hasExplainedPriority) return;
+        hasExplainedPriority = true;
+        lobby.ShowToast("你或好友最近缺席过找到的对局，这段时间只会匹配到同样缺席过的玩家");
     }
 
     /// <summary>Returns whether the search waits for a player who is offline.</summary>

@@ -28,11 +28,6 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Whether several friends search together.</summary>
     [PartnerApi] public bool IsTeamMatching => Activity is { IsTeam: true };
 
-    /// <summary>
-    /// Friends who didn't confirm the last match. They are removed from the room when the player has returned to it.
-    /// </summary>
-    string[] unreadyFriends = [];
-
     /// <summary>A friend to invite as soon as there is a room.</summary>
     public FriendRecord? PendingInvitee { get; set; }
 
@@ -52,12 +47,6 @@ public sealed class TeamRoom(GameLobby lobby)
         Array.Clear(Seats);
     }
 
-    /// <summary>Clears the friends that the player wanted to invite to the last room or remove from it.</summary>
-    public void Forget() => (PendingInvitee, unreadyFriends) = (null, []);
-
-    /// <summary>Stores which friends must leave the room to which the player returns.</summary>
-    public void RemoveLater(string[] userIds) => this.unreadyFriends = userIds;
-
     public static RoomOptions CreateOptions(MatchModeType mode) => new(MatchMode.Of(mode).HasTeamRoom ? Size : 1)
     {
         IsVisible = false,
@@ -66,58 +55,47 @@ public sealed class TeamRoom(GameLobby lobby)
         Properties = new() { { RoomProperties.RoomType, RoomProperties.TeamRoomType }, { RoomProperties.Mode, mode } }
     };
 
-    public void OnJoined(Online.Room room)
+    /// <param name="isNewGuest">whether the player has accepted an invitation and enters for the first time</param>
+    public void OnJoined(Online.Room room, bool isNewGuest)
     {
+        if (isNewGuest && room.PlayerCount == 1) lobby.OnRefused("好友已解散该房间");
+        else if (isNewGuest && room.Players.All(static player => player.IsLocal || IsStillPlaying(player)))
+            lobby.OnRefused("该房间已开始游戏");
         // The connection may have failed before the room received these invitations.
-        if (invitations.Count > 0)
+        else if (invitations.Count > 0)
             room.SetProperties(new() { { RoomProperties.InvitedPlayers, [.. invitations.Keys] } });
     }
 
     /// <summary>Applies the room's current state, which may have changed while the client was offline.</summary>
-    public void OnRoomChanged(Online.Room room, LobbyState.Team state)
+    public void OnRoomChanged(Online.Room room, LobbyState.Team place)
     {
-        var properties = room.Properties;
         string accountId = Player.ObjectId;
-        string[] kickedPlayers = properties.Get(RoomProperties.KickedPlayers);
-        long number = properties.Get(RoomProperties.SearchNumber);
-        var activity = RoomActivity.Of(room, state.Mode);
-        bool takesPart = activity != null && activity.Players.Contains(accountId);
-        // The room may still report a search or match that the player has left.
-        bool hasLeft = activity != null && lobby.Navigator.HasLeft(activity);
-        // The seats are empty until the player has seen the room for the first time.
-        bool isNewGuest = state.IsGuest && Array.TrueForAll(Seats, static seat => seat == null);
+        string[] kickedPlayers = room.Properties.Get(RoomProperties.KickedPlayers);
         if (kickedPlayers.Contains(accountId))
         {
             room.SetProperties(new() { { RoomProperties.KickedPlayers,
                 [.. kickedPlayers.Where(id => id != accountId)] } });
-            lobby.Handle(new Rejected("由于您游戏未准备，已被踢出该房间"));
+            lobby.OnRefused("由于您游戏未准备，已被踢出该房间");
+            return;
         }
-        else if (activity is { Match: not "" } && takesPart && !hasLeft)
-            lobby.Handle(new MatchStarted(LobbyState.Match.Of(activity)));
-        else if (activity is { Match: "" } && !hasLeft)
-        {
-            lobby.Handle(new SearchStarted(activity));
-            if (activity.Leader != accountId && lobby.State is LobbyState.Search)
-                lobby.ShowToastWithName("{0}开始匹配了", NameOf(activity.Leader));
-        }
-        else if (isNewGuest && room.PlayerCount == 1) lobby.Handle(new Rejected("好友已解散该房间"));
-        else if (isNewGuest && room.Players.All(player => player.IsLocal || IsStillPlaying(player)))
-            lobby.Handle(new Rejected("该房间已开始游戏"));
-        else
-        {
-            var changes = new Properties();
-            if (activity is { Match: "" })
-                changes = new() { { RoomProperties.IsSearching, false }, { RoomProperties.SearchNumber, number } };
-            // Writing the same match again tells the server that the player is back.
-            else if (takesPart) changes.Add(RoomProperties.Match, activity!.Match);
-            if (unreadyFriends.Length > 0) changes.Add(RoomProperties.KickedPlayers, unreadyFriends);
-            unreadyFriends = [];
-            if (changes.Count > 0) room.SetProperties(changes);
-            SetPlayerInfos(room);
-            // The called-off match is still the room's last one.
-            bool isCalledOff = 2 * number + 1 == lobby.Navigator.Membership?.LastLeft;
-            if (state.SearchesAgain && isCalledOff && CanStart) StartSearch(room);
-        }
+        SetPlayerInfos(room);
+        if (IsLeader && place.Unready is { } unreadyFriends) ContinueWithout(unreadyFriends, place, room);
+    }
+
+    /// <summary>
+    /// Removes the friends who didn't confirm the last match. If there are none, starts another search as soon as all
+    /// players have returned, even those who are briefly offline.
+    /// </summary>
+    void ContinueWithout(string[] unreadyFriends, LobbyState.Team place, Online.Room room)
+    {
+        string[] remainingFriends = [.. unreadyFriends.Where(friend => room.FindPlayer(friend) != null)];
+        bool hasReturned = lobby.Facts.Seat is { Activity.Players.Length: 0 };
+        if (unreadyFriends.Length == 0 && hasReturned) StartSearch(room);
+        else if (remainingFriends.Except(room.Properties.Get(RoomProperties.KickedPlayers)).Any())
+            room.SetProperties(new() { { RoomProperties.KickedPlayers, remainingFriends } });
+        // The room knows it. These friends can be invited again.
+        else if (unreadyFriends.Length > 0)
+            lobby.Facts = lobby.Facts with { Place = place with { Unready = null } };
     }
 
     // ---- seats
@@ -276,7 +254,7 @@ public sealed class TeamRoom(GameLobby lobby)
     }
 
     /// <summary>Cancels all invitations.</summary>
-    public void CancelInvitation()
+    public void CancelAllInvitations()
     {
         if (invitations.Count == 0) return;
         invitations.Clear();

@@ -46,12 +46,10 @@ public sealed partial class GameManager : Component
     }
 
     /// <summary>Leaves the match at the player's request.</summary>
-    /// <param name="returnPlan">
-    /// the room in which the player's team searched for this match; null to return to the main menu
-    /// </param>
-    public static void Leave(App app, ReturnPlan? returnPlan = null)
+    /// <param name="place">where the player goes, such as their team room; null for the home screen</param>
+    public static void Leave(App app, LobbyPlace? place = null)
     {
-        GameLobby.Instance.Leave(returnPlan);
+        GameLobby.Instance.Leave(place);
         if (MatchSimulation.Session is { } match)
         {
             ReplayDataManager.ExportDialogReplayAndDB(match);

@@ -63,7 +63,8 @@ public sealed class GameScene(Session session) : Scene
         if (session.DisconnectReason is not { } reason) return;
         if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // the result stays on the screen
         Log.Warning("Can't rejoin the match, returning to the lobby: " + reason);
-        GameLobby.Instance.Handle(new Rejected(LobbyState.Match.GetEndMessage(reason)));
+        GameLobby.Instance.LeaveFailedMatch(LobbyState.Match.GetEndMessage(reason),
+            isOver: reason != EnterMatch.JoinedOtherMatchMessage);
         App.Scenes.Load(CreateNextScene());
     }
 

@@ -97,7 +97,7 @@ public sealed partial class GameManager
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isToAllPlayers)
     {
         bool isAmongStrangers =
-            GameLobby.Instance.State is LobbyState.Match { Activity: { IsTeam: false } or null, Mode: var mode }
+            GameLobby.Instance.State is LobbyState.Match { Activity.IsTeam: false, Mode: var mode }
             && MatchMode.Of(mode).Opponents == Opponents.Strangers;
         // In matches with strangers, new players don't see their team's chat.
         if (UserManager.Instance.isRookie && isAmongStrangers && isSameTeam && !IsLocalPlayer(owner, true)) return;

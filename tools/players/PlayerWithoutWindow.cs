@@ -176,7 +176,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         await FindMatch();
         Print(isReturning ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
-        string match = ((LobbyState.Match)State).Room;
+        string match = ((LobbyState.Match)State).Activity.Match;
         if (IsWatching) Print("is a spectator");
         else await ChooseHero();
         await WaitUntil(() => Status >= GamePlayStatus.Game, "the match to begin");
@@ -223,7 +223,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         RunningMatches.Shutdown(session!);
         session = null;
         // Without rounds, a MonthPlayer decides what comes next.
-        GameManager.Leave(app, Rounds > 0 ? Result!.ReturnPlan : null);
+        GameManager.Leave(app, Rounds > 0 ? Result!.TeamRoom : null);
     }
 
     void Join(Session newSession)

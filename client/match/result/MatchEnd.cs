@@ -30,8 +30,8 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     /// <summary>The rewards from the server; null if they are unknown.</summary>
     public Task<MatchOutcome?> ServerRewards { get; private set; } = Task.FromResult<MatchOutcome?>(null);
 
-    /// <summary>The way back to the friends with whom the player came; null if they came alone.</summary>
-    public ReturnPlan? ReturnPlan { get; private set; }
+    /// <summary>The room to which the player can return; null if it is unknown, or if the mode has none.</summary>
+    public LobbyState.Team? TeamRoom { get; private set; }
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -50,7 +50,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
             Rewards = Store.PredictRewards(Result);
             ServerRewards = CorrectRewards(Store.EndMatch(matchId));
         }
-        if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(LoadReturnPlan);
+        if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(FindTeamRoom);
     }
 
     async Task<MatchOutcome?> CorrectRewards(Task<ActionResult<MatchOutcome>?> request)
@@ -92,12 +92,12 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     /// Finds the room of the player's team: in the lobby or, if the lobby doesn't know the room, in the record of the
     /// team's search for a match.
     /// </summary>
-    async Task LoadReturnPlan()
+    async Task FindTeamRoom()
     {
-        ReturnPlan = MenuManager.Instance?.GetReturnPlan([], searchesAgain: false);
-        if (ReturnPlan != null) return;
+        TeamRoom = GameLobby.Instance.FindTeamRoom();
+        if (TeamRoom != null) return;
         var search = await Store.GetMatchingForm();
-        if (search?.teamingRoomName is { Length: > 0 } room) ReturnPlan = new(Mode, room, [], SearchesAgain: false);
+        if (search?.teamingRoomName is { Length: > 0 } room) TeamRoom = new(Mode, room);
     }
 
     void FinishTutorial()

@@ -1,3 +1,4 @@
+using Velmora.Client.Lobby;
 using Velmora.Screen.Motion;
 using Velmora.Sim;
 
@@ -226,9 +227,8 @@ public sealed class ResultUI(GameScene match) : Component
         isLeaving = true;
         SceneTransition.FadeOver(match, hasWon ? VictoryFadeColour : DefeatFadeColour, () =>
         {
-            var plan = isBackTeamRoom
-                ? end!.ReturnPlan ?? new(end.Scores.Mode, "", [], SearchesAgain: false) : null;
-            GameManager.Leave(App, plan);
+            LobbyPlace? teamRoom = end?.TeamRoom;
+            GameManager.Leave(App, isBackTeamRoom ? teamRoom ?? new LobbyState.Home("返回房间失败") : null);
         });
     }
 }

@@ -29,11 +29,6 @@ public interface IRoomListener
     void OnJoinRandomFailed(int code, string message) { }
     void OnLeftRoom() { }
 
-    /// <summary>
-    /// Called instead of <see cref="OnLeftRoom"/> if the player can't leave, because the room has just found a match.
-    /// </summary>
-    void OnKeptInRoom(string match) { }
-
     void OnPlayerEnteredRoom(RoomPlayer player) { }
 
     /// <summary>

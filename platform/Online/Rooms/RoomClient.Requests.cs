@@ -66,9 +66,9 @@ public sealed partial class RoomClient
         {
             if (match != "")
             {
+                // The room has just found this match. Its next state includes the match.
                 State = RoomClientState.InRoom;
                 queue.PollNow();
-                listener.OnKeptInRoom(match);
                 return;
             }
             State = RoomClientState.Master;

@@ -60,7 +60,16 @@ public sealed partial class RoomClient
             mustFindRegion = false;
             int startedConnection = connectionNumber;
             var roomSettings = settings!;
-            Task.Run(() => FindRegion(startedConnection, roomSettings));
+            // The server checks the region of each request, so the client needn't ask for the list first.
+            bool isRegionKnown = roomSettings.FixedRegion.Length > 0 && UserId.Length > 0
+                && UserId == connection.SignedIn?.User.Id;
+            if (isRegionKnown)
+            {
+                CurrentRegion = roomSettings.FixedRegion;
+                listener.OnConnected();
+                if (connectionNumber == startedConnection) BeginRequests(roomSettings);
+            }
+            else Task.Run(() => FindRegion(startedConnection, roomSettings));
         }
         // Callbacks that are added meanwhile wait for the next rendered frame.
         for (int n = callbacks.Count; n > 0 && callbacks.TryDequeue(out var callback); n--)
@@ -172,22 +181,21 @@ public sealed partial class RoomClient
         if (connectionNumber == startedConnection && roomSettings.FixedRegion.Length == 0)
             listener.OnRegionListReceived(regions);
         if (connectionNumber != startedConnection || UserId.Length == 0) return;
-        if (UserId != connection.SignedIn?.User.Id)
-        {
-            EndConnection(DisconnectCause.InvalidAuthentication);
-            return;
-        }
+        if (UserId != connection.SignedIn?.User.Id) EndConnection(DisconnectCause.InvalidAuthentication);
+        else BeginRequests(roomSettings);
+    }
+
+    /// <summary>Allows the player to join rooms, and begins to poll.</summary>
+    void BeginRequests(RoomSettings roomSettings)
+    {
+        int startedConnection = connectionNumber;
         connection.Subscribe<RoomNotification>(notice => EnqueueCallback(startedConnection, () => Apply(notice.Room)));
         var client = new RoomClientIdentity(CurrentRegion, roomSettings.AppVersion, connection.Id, startedConnection);
         queue = new(connection, client, call => EnqueueCallback(startedConnection, call));
-        queue.Send(new PollRooms(client), result =>
-        {
-            State = RoomClientState.Master;
-            queue.StartPolling(() => CreatePoll(client), Apply, HandlePollError);
-            Apply(result.Lobbies);
-            if (connectionNumber != startedConnection) return;
-            listener.OnConnectedToMaster();
-        }, exception => EndConnection(ToDisconnectCause(exception, DisconnectCause.ExceptionOnConnect)));
+        State = RoomClientState.Master;
+        queue.StartPolling(() => CreatePoll(client), Apply, HandlePollError);
+        queue.PollNow();
+        listener.OnConnectedToMaster();
     }
 
     /// <summary>Returns whether further requests would fail, too.</summary>

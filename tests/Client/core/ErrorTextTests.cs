@@ -6,11 +6,10 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class ErrorTextTests
 {
-    static readonly LobbyState[] states =
+    static readonly LobbyPlace[] places =
     [
         new LobbyState.Home(), new LobbyState.List(), new LobbyState.CustomRoom(MatchModeType.CreateRoom),
-        new LobbyState.Team(MatchModeType.Matching, ""),
-        new LobbyState.Search(new(MatchModeType.Matching, "", [])), new LobbyState.Match(MatchModeType.Matching, "")
+        new LobbyState.Team(MatchModeType.Matching, ""), new LobbyState.Team(MatchModeType.AIMatching, "")
     ];
 
     /// <summary>
@@ -27,13 +26,13 @@ public sealed class ErrorTextTests
         var failureTexts = typeof(FailureTexts).GetFields(BindingFlags.Static | BindingFlags.Public)
             .Select(static field => field.GetValue(null))
             .OfType<FailureTexts>();
-        Assert.Equal(typeof(LobbyState).GetNestedTypes().Length, states.Length);
+        Assert.Equal(typeof(LobbyState).GetNestedTypes().Where(static type => type.IsSubclassOf(typeof(LobbyPlace))),
+            places.Select(static place => place.GetType()).Distinct());
         string?[] terms =
         [
             .. joinFailures.Select(RoomNavigator.GetMessage),
             .. errorCodes.Select(ErrorTexts.GetMessage),
-            .. joinFailures.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, true))),
-            .. joinFailures.SelectMany(static code => states.Select(state => state.GetRefusalMessage(code, false))),
+            .. joinFailures.SelectMany(static code => places.Select(place => place.GetRefusalMessage(code))),
             .. failureTexts.Select(static texts => texts.Refused),
             .. failureTexts.Select(static texts => texts.AlreadyDone),
             .. failureTexts.Select(static texts => texts.InsufficientBalance),

@@ -4,6 +4,7 @@ using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
+using Velmora.Sim.Tests;
 using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -85,6 +86,35 @@ public sealed class MatchEntryTests
         Assert.Equal(searchRoom, await FindSearchRoom(device, Player.ObjectId));
     });
 
+    /// <param name="isLadder">whether the player searches from the home screen</param>
+    [Theory, InlineData(false), InlineData(true)]
+    public void Search_ends_with_a_request_to_update_if_the_server_was_updated_meanwhile(bool isLadder) =>
+        TestDevice.Play(async device =>
+    {
+        if (isLadder)
+        {
+            await device.GivePlayer((Account account) =>
+            {
+                account.cash = 100;
+                account.unlockHero = "abcdef".ToDictionary(static hero => $"{hero}", static _ => true);
+            });
+            await OpenHome(device);
+            Menu.LadderMatching();
+            await device.Press("confirmLabel");
+        }
+        else
+        {
+            await OpenTeamRoom(device);
+            Menu.Team.OnStartMatching();
+        }
+        await device.Until(static () => Menu.isMatching && CurrentRoom != null);
+        using var data = new DataCopy(DataFolder.Find());
+        const string health = "\"Health\": { \"Value\": ";
+        data.Replace("heroes/dianmao/hero.json", health, health + "1");
+        await device.Server.Restart(data: data.Root);
+        await device.Until(() => Menu.IsAtHome && device.HasShown(ErrorTexts.Outdated));
+    });
+
     [Fact]
     public void Search_with_outdated_rules_asks_the_player_to_update() => TestDevice.Play(async device =>
     {
@@ -124,6 +154,68 @@ public sealed class MatchEntryTests
             GameManager.Leave(device.Screen.App);
             await device.Until(static () => Menu.IsAtHome && CurrentLobby.Navigator.Membership == null);
         }
+    });
+
+    /// <summary>The menu opens when the player closes the other scene.</summary>
+    [Fact]
+    public void Match_opens_once_if_the_menu_opens_meanwhile() => TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => Menu.isMatching);
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(EnterMatch));
+        LayoutEditorSession.Begin(device.Screen.App);
+        await delay.WaitForRequest();
+        device.Show(new MainMenu());
+        await delay.End();
+        await device.Until(static () => ServerMatch.IdOf(RunningMatches.Current) != "");
+        device.Screen.Run(2, .05f);
+        Assert.Single(device.Screen.App.Scenes.All.OfType<GameScene>());
+        Assert.Single(device.RequestNames, nameof(EnterMatch));
+    });
+
+    [Fact]
+    public void Player_who_cant_enter_a_match_in_another_scene_can_search_for_the_next_one() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => Menu.isMatching);
+        device.Disruption = Disruption.Refuse(nameof(EnterMatch), CloudError.NotFound);
+        LayoutEditorSession.Begin(device.Screen.App);
+        await device.Until(static () => CurrentLobby.State is LobbyState.Match);
+        await device.Until(static () => CurrentLobby.State is LobbyState.Home);
+        device.Disruption = null;
+        device.Show(new MainMenu());
+        Menu.AIMatchPlay();
+        await device.Until(static () => ServerMatch.IdOf(RunningMatches.Current) != "");
+    });
+
+    /// <param name="isSaved">
+    /// whether the client finds its saved state after the restart; otherwise, the player accepts an invitation
+    /// </param>
+    [Theory, InlineData(true), InlineData(false)]
+    public void Player_whose_match_ends_while_the_client_restarts_returns_to_their_friends(bool isSaved) =>
+        TestDevice.Play(async device =>
+    {
+        string teamRoom = await OpenTeamRoom(device, matchCount: 0);
+        var friend = await InviteFriend(device, matchCount: 0);
+        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        Menu.Team.OnStartMatching();
+        await device.Until(static () => RunningMatches.Current != null);
+        await device.Server.Change<Velmora.Server.RunningMatch>(ServerMatch.IdOf(RunningMatches.Current),
+            static match => match with { IsDecided = true });
+        device.Screen.App.Preferences.Save();
+        string accountId = Player.ObjectId;
+        await device.Restart(async next =>
+        {
+            if (!isSaved) next.Screen.App.Preferences.SetText("lobby/" + accountId, "null");
+            await OpenHome(next, matchCount: 0);
+            if (!isSaved) Menu.JoinFriend(teamRoom, MatchModeType.Matching);
+            await next.Until(() => next.HasShown("这场对局已经结束了"));
+            await next.Until(() => CurrentRoom == teamRoom && Menu.Page == MenuPage.TeamRoom);
+            Assert.Contains(accountId, await friend.GetPlayers(teamRoom));
+        });
     });
 
     [Fact]
@@ -274,7 +366,8 @@ public sealed class MatchEntryTests
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
-        await device.Until(() => CurrentLobby.State is LobbyState.Match { Room: var match } && match == idleRoom);
+        await device.Until(() => CurrentLobby.State is LobbyState.Match { Activity.Match: var match }
+            && match == idleRoom);
     });
 
     [Fact]

@@ -48,19 +48,18 @@ public sealed class SearchTests
         foreach (string player in (string[])["mia", "ben"])
         {
             currentUser.ObjectId = player;
-            var match = CreateMatch(player);
-            var navigator = new RoomNavigator(() => match, null!, null!, null!)
-                { Membership = new(match.DestinationKey, "room of " + player) };
-            navigator.Save(test.App.Preferences, match);
+            var team = new LobbyState.Team(MatchModeType.Matching, "room of " + player);
+            var match = new RoomActivity(team.Mode, team.Room, [player, "lily"], player, Search: 1, "match");
+            RoomNavigator.Save(test.App.Preferences, new(team, new(team.Key, team.Room, Activity: match)));
         }
         GameLobby.Instance.Open(test.App);
         foreach (string player in (string[])["mia", "ben"])
         {
             currentUser.ObjectId = player;
             test.Run(11, step: .5f);
-            var (state, destination) = RoomNavigator.ReadSavedState(test.App.Preferences)!.Value;
-            Assert.Equal("room of " + player, destination.Room);
-            Assert.Equal([player, "lily"], ((LobbyState.Match)state).Activity!.Players);
+            var match = (LobbyState.Match)RoomNavigator.ReadSavedState(test.App.Preferences)!.GetState(player);
+            Assert.Equal("room of " + player, match.Activity.Room);
+            Assert.Equal([player, "lily"], match.Activity.Players);
         }
         currentUser.ObjectId = "somebody new";
         Assert.Null(RoomNavigator.ReadSavedState(test.App.Preferences));
@@ -70,9 +69,5 @@ public sealed class SearchTests
             "Side":0},"Here":{"For":"team x","Room":"x","IsKept":true},"When":{{DateTimeUtil.GetSecondsTimestamp()}}}
             """);
         Assert.Null(RoomNavigator.ReadSavedState(test.App.Preferences));
-
-        static LobbyState.Match CreateMatch(string player) =>
-            new(MatchModeType.Matching, "team of " + player, "match",
-                new(MatchModeType.Matching, "home", [player, "lily"], player, Search: 1, "match"));
     }
 }

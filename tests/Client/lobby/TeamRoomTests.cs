@@ -1,5 +1,6 @@
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
+using Velmora.Client.Match;
 using Velmora.Client.Settings;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
@@ -118,12 +119,12 @@ public sealed class TeamRoomTests
     [Fact]
     public void Player_who_returns_to_a_team_that_searches_without_them_goes_home()
     {
-        var ownSearch = new LobbyState.Search(
-            new(MatchModeType.Matching, "team", ["friend", "player"], "friend", Search: 1));
-        var nextSearch = new SearchStarted(
-            new(MatchModeType.Matching, "team", ["friend", "other"], "friend", Search: 2));
-        Assert.IsType<LobbyState.Home>(ownSearch.GetNext(nextSearch, "player"));
-        Assert.IsType<LobbyState.Search>(ownSearch.GetNext(nextSearch, "friend"));
+        var ownSearch = new RoomActivity(MatchModeType.Matching, "team", ["friend", "player"], "friend", Search: 1);
+        var place = new LobbyState.Team(MatchModeType.Matching, "team");
+        var facts = new LobbyFacts(place, new(place.Key, "team", Activity: ownSearch));
+        var nextSearch = ownSearch with { Players = ["friend", "other"], Search = 2 };
+        Assert.IsType<LobbyState.Home>(facts.Report(nextSearch, "player").GetState("player"));
+        Assert.IsType<LobbyState.Search>(facts.Report(nextSearch, "friend").GetState("friend"));
     }
 
     [Fact]
@@ -143,6 +144,72 @@ public sealed class TeamRoomTests
             return device.HasShown("没来参加对局");
         });
         Assert.Equal(0, Player.SuspensionTime);
+    });
+
+    /// <summary>Both friends confirm the match, but four strangers don't.</summary>
+    [Fact]
+    public void Friends_search_again_together_if_strangers_dont_confirm_the_match() => TestDevice.Play(async device =>
+    {
+        string room = await OpenTeamRoom(device);
+        var friendId = new TaskCompletionSource<string>();
+        var invitation = new TaskCompletionSource();
+        var friendTask = device.RunOtherClient(async other =>
+        {
+            GameScene.CreateNextScene = static () => new MainMenu();
+            await OpenHome(other);
+            friendId.SetResult(Player.ObjectId);
+            await invitation.Task;
+            Menu.JoinFriend(room, MatchModeType.Matching);
+            await ConfirmAndSearchAgain(other);
+        });
+        string friend = await friendId.Task;
+        CurrentLobby.Navigator.Room!.SetProperties(new() { { RoomProperties.InvitedPlayers, [friend] } });
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
+        invitation.SetResult();
+        await device.Until(static () => Menu.Team.Seats.Count(static seat => seat != null) == 2);
+        var strangers = await Task.WhenAll(Enumerable.Range(0, 4).Select(_ => TestFriend.SignInFriend(device)));
+        await Task.WhenAll(strangers.Select(static stranger => stranger.Search()));
+        Menu.Team.OnStartMatching();
+        await ConfirmAndSearchAgain(device);
+        await device.Until(() => friendTask.IsCompleted);
+        await friendTask;
+
+        static async Task ConfirmAndSearchAgain(TestDevice player)
+        {
+            await player.Until(() => player.Screen.App.Scenes.All[^1].Root.FindAll<Widget>("confirmBtn")
+                .Exists(static button => button.Enabled));
+            await player.Press("confirmBtn");
+            await player.Until(static () => CurrentLobby.State is not LobbyState.Match);
+            await player.Until(static () => CurrentLobby.State is LobbyState.Search { Activity.IsTeam: true });
+            Assert.Equal(0, Player.SuspensionTime);
+        }
+    });
+
+    [Fact]
+    public void Closing_the_window_ends_the_search_and_the_player_can_return_to_the_room() =>
+        TestDevice.Play(async device =>
+    {
+        var (teamRoom, _, friend) = await Search(device);
+        await CurrentLobby.Exit();
+        Assert.Equal([friend.Id], await friend.GetPlayers(teamRoom));
+        Assert.True(await friend.HasReceived(teamRoom,
+            static properties => !properties.Get(RoomProperties.IsSearching)));
+        device.Screen.App.Preferences.Save();
+        await device.Restart(async next =>
+        {
+            await OpenHome(next);
+            await next.Until(() => CurrentRoom == teamRoom && Menu.Page == MenuPage.TeamRoom);
+        });
+    });
+
+    /// <summary>The client only asks whether the player has a match, and then for the room.</summary>
+    [Fact]
+    public void Team_room_opens_after_two_responses_if_the_region_is_known() => TestDevice.Play(async device =>
+    {
+        Player.FixedRegion = "eu";
+        device.Disruption = Disruption.Delay($"{nameof(AskRegions)}|{nameof(PollRooms)}");
+        await OpenTeamRoom(device);
+        await device.Disruption.End();
     });
 
     [Fact]

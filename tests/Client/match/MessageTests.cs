@@ -130,9 +130,8 @@ public sealed class MessageTests : IDisposable
         UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
-        var party = mode == MatchModeType.CreateRoom ? null
-            : new RoomActivity(mode, "room", hasFriend ? ["me", "mate"] : ["me"], "me", Search: 1, "match");
-        lobby.Handle(new MatchStarted(new(mode, "", "match", party)));
+        lobby.Facts = lobby.Facts with
+            { Match = new(mode, "room", hasFriend ? ["me", "mate"] : ["me"], "me", Search: 1, "match") };
         var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         int shownCount = CountShownMessages(
             (teamMate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All));
