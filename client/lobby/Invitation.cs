@@ -33,9 +33,9 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
         string room = "";
         foreach (string text in (presence?.GetValueOrDefault(Key) ?? "").Split(Separator))
         {
-            if (text.Split('/') is not [var roomName, var player, var number, .. var rest]) continue;
+            if (text.Split('/') is not [var roomName, var player, var modeText, .. var rest]) continue;
             if (roomName != "") room = roomName;
-            if (room != "" && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode))
+            if (room != "" && int.TryParse(modeText, out int mode) && Enum.IsDefined((MatchModeType)mode))
                 yield return new(room, player, mode,
                     rest is [var numberText, ..] && int.TryParse(numberText, out int invitationNumber)
                         ? invitationNumber : 0);

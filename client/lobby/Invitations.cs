@@ -35,7 +35,9 @@ public sealed class Invitations(Node requestDot) : Component
     static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
-    /// <summary>Whether the connection was broken, so that notifications may have been lost.</summary>
+    /// <summary>
+    /// Whether the connection was broken, so that notifications may have been lost. Set on another thread.
+    /// </summary>
     volatile bool hasMissedChanges;
     Connection? connection;
 
@@ -90,9 +92,9 @@ public sealed class Invitations(Node requestDot) : Component
     protected override void OnUpdate(float time)
     {
         requestDot.Visible = Friends.HasNewRequests;
-        if (popUp != null
-            && (!popUp.IsShown || !pendingInvitations.Value.Exists(pendingInvitation =>
-                pendingInvitation.From.User.Id == shownFriend)))
+        bool isPending = pendingInvitations.Value.Exists(pendingInvitation =>
+            pendingInvitation.From.User.Id == shownFriend);
+        if (popUp != null && (!popUp.IsShown || !isPending))
         {
             popUp.Node.Destroy();
             popUp = null;

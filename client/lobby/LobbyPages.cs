@@ -25,8 +25,8 @@ public sealed class LobbyPages(Widget play) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (Lobby.Team is not { } teamRoom || RunningMatches.Current != null) return;
-        bool isInTeamRoom = Lobby.Page == MenuPage.TeamRoom && teamRoom.IsShown;
+        if (RunningMatches.Current != null) return;
+        bool isInTeamRoom = Lobby.Page == MenuPage.TeamRoom && Lobby.Team.IsShown;
         UpdatePlayButton(Lobby.PopUp.IsShown);
         ShowOrHide(ref teamRoomView, isInTeamRoom);
         ShowOrHide(ref roomListView, Lobby.Page == MenuPage.RoomList);

@@ -33,7 +33,8 @@ public sealed class MainMenu : Scene
         home = Root.Add(App.Screens.Build("menu"));
         foreach (var image in home.Find("heroes").Children.Cast<Widget>().ToArray())
         {
-            var puppet = App.PuppetFiles.Get("puppets/" + image.Look.Split('/', ':')[1]);
+            string name = image.Look.Split('/', ':')[1];                           // the look is "cat/NAME:POSE"
+            var puppet = App.PuppetFiles.Get("puppets/" + name);
             PuppetNode.Replace(image, puppet).ClipPlayer.Play("idle", loops: true);
         }
         foreach (var (widget, table) in panels) OpenOnTap(home.Find<Widget>(widget), table);

@@ -110,7 +110,7 @@ public partial class MenuManager
     {
         if (!await LoginManager.WaitForPlayer(this)) return;
         lobby.RestoreState();
-        if (HasMissedMatch) lobby.ModeAccess.IsSuspended();
+        if (HasMissedMatch) lobby.ModeAccess.ShowIfSuspended();
         HasMissedMatch = false;
         if (Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
@@ -166,13 +166,14 @@ public partial class MenuManager
         var page = Panel.FindFrontPage(Scene);
         bool canStart = await CanStart();
         if (canStart && IsWanted()) Begin(mode);
+        // No room opens, so there is nothing to which the friend could be invited.
         else if (number == startRequestCount && IsAtHome) Team.PendingInvitee = null;
 
         async Task<bool> CanStart()
         {
             if (!ModeAccess.IsLocalOnly(mode))
             {
-                bool isKnown = await LoadingOverlay.ShowWithoutBlocking(Node, IsPlayerLoaded());
+                bool isKnown = await LoadingOverlay.ShowWithoutBlocking(Node, WaitUntilLoaded());
                 if (!isKnown || !IsWanted()) return false;
                 bool canSearch = await lobby.MatchEntry.CanSearch(Node, IsWanted);
                 if (!canSearch) return false;
@@ -225,7 +226,7 @@ public partial class MenuManager
         popUp?.ShowPopUp("提示", "鉴于您在对局中表现优异，接下来的对局将不再填充机器人，匹配等待时长约1-2分钟。如果挑战难度过大，可在人机匹配中先练习", "确定", "");
     }
 
-    async Task<bool> IsPlayerLoaded()
+    async Task<bool> WaitUntilLoaded()
     {
         await restoreTask;
         return await LoginManager.PlayerLoaded;

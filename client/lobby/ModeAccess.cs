@@ -11,7 +11,7 @@ public sealed class ModeAccess(GameLobby lobby)
     public event Action<float>? Suspended;
 
     /// <summary>Returns whether the player is suspended. If so, shows for how long.</summary>
-    public bool IsSuspended()
+    public bool ShowIfSuspended()
     {
         if (Player.SuspensionTime <= 0) return false;
         Suspended?.Invoke(Player.SuspensionTime);
@@ -22,12 +22,12 @@ public sealed class ModeAccess(GameLobby lobby)
     public bool CheckAccess(MatchModeType mode)
     {
         if (mode != MatchModeType.LadderMatching)
-            return MatchMode.Of(mode).Opponents != Opponents.Strangers || !IsSuspended() && HasCredit(mode);
+            return MatchMode.Of(mode).Opponents != Opponents.Strangers || !ShowIfSuspended() && CheckCredit(mode);
         int missingHeroCount = LadderRequirements.CountMissingHeroes(Player.unlockHero);
         if (missingHeroCount > 0)
             lobby.ShowRawToast(string.Format(MenuManager.Localization("还需要解锁{0}个新英雄开启天梯赛"), missingHeroCount));
         else if (!LadderRequirements.CanPay(Player.Cash)) lobby.ShowToast("现金不足，无法进行天梯赛");
-        else return HasCredit(mode) && !IsSuspended();
+        else return CheckCredit(mode) && !ShowIfSuspended();
         return false;
     }
 
@@ -38,17 +38,20 @@ public sealed class ModeAccess(GameLobby lobby)
     public async Task ShowSuspension()
     {
         await TapDataStorage.Instance.GetSuspensionForm();
-        IsSuspended();
+        ShowIfSuspended();
     }
 
     /// <summary>
     /// Returns the message for players whose credit score is too low for this mode; null if it is high enough.
     /// </summary>
-    public static string? FindCreditProblem(MatchModeType mode) =>
-        MatchMode.Of(mode) is var row && row.AcceptsCredit(Player.CreditScore)
-            ? null : row.CreditRequirement!.Refusal;
+    public static string? FindCreditProblem(MatchModeType mode)
+    {
+        var row = MatchMode.Of(mode);
+        return row.AcceptsCredit(Player.CreditScore) ? null : row.CreditRequirement!.Refusal;
+    }
 
-    bool HasCredit(MatchModeType mode)
+    /// <summary>Returns whether the player's credit score is high enough for this mode. If not, shows the reason.</summary>
+    bool CheckCredit(MatchModeType mode)
     {
         if (FindCreditProblem(mode) is not { } refusal) return true;
         lobby.ShowToast(refusal);

@@ -73,15 +73,18 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
             if (Find(slot) is { } player) Send(slot, change(player));
     }
 
-    RuntimePlayer CreateRecord() => new()
+    RuntimePlayer CreateRecord()
     {
-        Nickname = Player.UserName, UserId = Player.ObjectId.Length > 0
-            ? Player.ObjectId : LobbySystem.BotUserId,
-        TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
-    };
+        string userId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId;
+        return new()
+        {
+            Nickname = Player.UserName, UserId = userId, TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
+        };
+    }
 
     RuntimePlayer WithHero(RuntimePlayer player, int index, int? skin, bool isLock)
     {
+        // The match keeps a confirmation even if a later record has none.
         player = player with { AvatrUrl = Player.Avatar, Lock = isLock, IsConfirmStartGame = false };
         if (index < 0 || index >= GameData.Heroes.Length) return player;
         var hero = GameData.Heroes[index];

@@ -10,7 +10,7 @@ namespace Velmora.Client.Lobby;
 public sealed class PlayerSummary(Node home) : Component
 {
     const float BarWidth = 176, EndWidth = 10;
-    const int MaxShown = 99;
+    const int MaxShownLevel = 99;
 
     /// <summary>Seconds between updates of values that change with time.</summary>
     const float RefreshInterval = 1;
@@ -111,7 +111,7 @@ public sealed class PlayerSummary(Node home) : Component
     void OnPlayerXpChange(LevelInfo info)
     {
         float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
-        PlayerLvlText.Text = Numbers.Format(Math.Min(info.playerLevel, MaxShown));
+        PlayerLvlText.Text = Numbers.Format(Math.Min(info.playerLevel, MaxShownLevel));
         LevelNumText.Text = $"{info.currentXp}/{info.nextLevelXP}";
         (PlayerLvlBar.Size.X, PlayerLvlEnd.Visible) = (width, width > EndWidth);
         PlayerLvlEnd.Position.X = PlayerLvlBar.Position.X + width;

@@ -91,19 +91,17 @@ public sealed class RoomListView() : Panel("rooms")
 
     /// <param name="noRoomMessage">the message if no room has this key</param>
     /// <param name="listedRoom">the room that the player has chosen in the list</param>
-    string? Enter(string key, string noRoomMessage, string? listedRoom = null)
+    void Enter(string key, string noRoomMessage, string? listedRoom = null)
     {
         if (lobby.IsInLobby) lobby.JoinByKey(key, noRoomMessage, listedRoom);
-        return null;
     }
 
-    string? OnCreatePrivateRoom(string key)
+    void OnCreatePrivateRoom(string key)
     {
         if (lobby.IsInLobby) lobby.CreateRoom(key);
-        return null;
     }
 
-    string? OnJoinPrivateRoom(string key) => Enter(key, "该私密房间不存在");
+    void OnJoinPrivateRoom(string key) => Enter(key, "该私密房间不存在");
 }
 
 /// <summary>Asks for the six-digit key of a room.</summary>
@@ -122,10 +120,11 @@ public sealed class KeyDialog(string input) : Panel("")
 
     protected override void OnShow() => field.Set("");
 
-    /// <param name="handleKey">handles the key when the button is pressed; returns an error message, or null</param>
-    public void Bind(string button, Func<string, string?> handleKey) => Widgets.Find<Widget>(button).Clicked += () =>
+    /// <param name="handleKey">handles the key when the button is pressed</param>
+    public void Bind(string button, Action<string> handleKey) => Widgets.Find<Widget>(button).Clicked += () =>
     {
         // The dialog stays open until the player is in the room, so that they can try another key.
-        if ((RoomListEntry.IsKey(field.Text) ? handleKey(field.Text) : "请输入六位数字密钥") is { } refusal) ShowToast(refusal);
+        if (RoomListEntry.IsKey(field.Text)) handleKey(field.Text);
+        else ShowToast("请输入六位数字密钥");
     };
 }

@@ -34,6 +34,7 @@ public sealed class RoomPanel() : Panel("room")
         spectators = [.. spectatorRings.Select(ring =>
             observers.Add(new Widget { Position = ring.Position, Size = ring.Size, DesignSize = ring.DesignSize,
                 Anchor = ring.Anchor, Pivot = ring.Pivot }))];
+        // The table shows a sample avatar on the first seat.
         observers.Find<Widget>("o0").Look = "portrait_ring";
         observers.Find("o0").Alpha = observers.Children[2].Alpha;
         Widgets.Attach(new RoomChatView());
@@ -87,8 +88,8 @@ public sealed class RoomPanel() : Panel("room")
         // The start button appears when the room has given the host a place in a team or among the spectators.
         start.Visible = isMaster && !properties.Get(RoomProperties.HasStarted)
             && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
-        Switch(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
-        Switch(clone, properties.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
+        ShowSetting(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
+        ShowSetting(clone, properties.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < teams.Length; team++)
             for (int i = 0; i < SeatsPerTeam; i++)
                 ShowSeat(teams[team][i], FindPlayer(room, team, i), i < lobby.TeamSize);
@@ -101,7 +102,7 @@ public sealed class RoomPanel() : Panel("room")
             if (spectator != null) ShowPlayer(spectators[i], spectators[i], spectator);
         }
 
-        void Switch(Widget button, bool isOn, string on, string off)
+        void ShowSetting(Widget button, bool isOn, string on, string off)
         {
             (button.Visible, button.Enabled) = (isCustom, isMaster && !lobby.IsOffline);
             App.Screens.ApplyLook(button, isOn ? "btn_gold_selected" : "btn_cream");

@@ -28,7 +28,7 @@ public sealed class RoomView()
         players = [.. Enumerable.Range(0, 3)
             .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.RequestFriendship, friends.ShowCard,
                 friends.HandleEmptySeatTap))];
-        startMatchingBnt.Clicked += () => lobby.Team?.OnStartMatching();
+        startMatchingBnt.Clicked += () => lobby.Team.OnStartMatching();
         lobby.Changed += Refresh;
         Refresh();
     }
@@ -42,7 +42,7 @@ public sealed class RoomView()
     /// </summary>
     public override void Close()
     {
-        if (lobby.Team is { isMatching: true }) return;
+        if (lobby.Team.isMatching) return;
         base.Close();
         lobby.Leave();
         // Open the page for choosing a mode, even if the player has come directly from a match.
@@ -53,11 +53,7 @@ public sealed class RoomView()
     void Refresh()
     {
         titleTxt.Text = MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
-        if (lobby.Team is not { } team)
-        {
-            players[0].SetUserInfo(UserManager.Instance.ObjectId, "", isMasterClient: true, 1);
-            return;
-        }
+        var team = lobby.Team;
         closeBtn.Enabled = !team.isMatching;
         search.Visible = lobby.PopUp.IsShown;
         (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.IsLeader, team.CanStart && !lobby.IsOffline);

@@ -213,6 +213,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public bool Invite(FriendRecord friend)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
+        // There is no room, which is no reason to refuse the friend.
         if (lobby.Navigator is not { HasArrived: true, Membership.Room: var room }) return true;
         string id = friend.User.Id;
         // If the client is offline, OnJoined sends this later.

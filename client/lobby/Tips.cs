@@ -15,21 +15,21 @@ public sealed class Tips(Random random)
 
     public const int PlayerCountLine = 0;
 
-    readonly string[] order = [.. advice];
+    readonly string[] shuffledAdvice = [.. advice];
     int nextIndex;
 
     public void Restart()
     {
         nextIndex = 0;
-        random.Shuffle(order);
+        random.Shuffle(shuffledAdvice);
     }
 
     /// <summary>Returns the number of the next text.</summary>
-    public int Next() => nextIndex++ % (order.Length + 1);
+    public int Next() => nextIndex++ % (shuffledAdvice.Length + 1);
 
     /// <param name="lobbyPlayerCount">number of players in the lobby, which may change while the text is shown</param>
     public string GetText(int line, int lobbyPlayerCount) =>
-        line != PlayerCountLine ? MenuManager.Localization(order[line - 1])
+        line != PlayerCountLine ? MenuManager.Localization(shuffledAdvice[line - 1])
         : lobbyPlayerCount <= SearchProgress.MaxHiddenPlayerCount ? MenuManager.Localization("对战小贴士")
             : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{lobbyPlayerCount}";
 }

@@ -11,13 +11,13 @@ sealed class TutorialStarter : Component
 {
     const float GreetingTime = 1.5f, MaxWait = 10, QuietTime = .5f;
 
-    static readonly PerGame<bool> current = new();
+    static readonly PerGame<bool> isOffered = new();
 
     /// <summary>
     /// Whether the tutorial may start automatically. It starts only once after each start of the client, so that
     /// players can leave it. While a script is playing, it never starts.
     /// </summary>
-    public static bool IsOffered { get => current.Value; set => current.Value = value; }
+    public static bool IsOffered { get => isOffered.Value; set => isOffered.Value = value; }
 
     /// <summary>Whether the tutorial match is about to start, so that the player can't start another match.</summary>
     public bool IsTutorialStarting { get; private set; }
@@ -79,6 +79,7 @@ sealed class TutorialStarter : Component
         get
         {
             if (LoginManager.PlayerLoaded.IsCompleted) return true;
+            // HasFailed is false again during the next attempt.
             hasLoginFailed |= LoginManager.Instance is { HasFailed: true };
             return hasLoginFailed;
         }
