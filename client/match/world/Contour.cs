@@ -14,10 +14,9 @@ sealed class Contour(EntityView hero)
     static readonly Vector2[] directions = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
 
     /// <summary>
-    /// The part of the picture that is drawn, as shares of its size. Few poses need more, and drawing the whole picture
-    /// would cost twice as much.
+    /// How far the hero may reach beyond its pose, for example when it leans after a hit, as a share of the picture.
     /// </summary>
-    static readonly Box drawnArea = new(.16f, .14f, .68f, .7f);
+    const float Margin = .12f;
 
     /// <summary>
     /// A hero that has grown by up to this factor fits into the picture. A larger hero is drawn smaller in the picture,
@@ -26,6 +25,13 @@ sealed class Contour(EntityView hero)
     const float MaxScale = 1.2f;
 
     int figureNumber = -1;
+    Vector2 feetInFigure;
+
+    /// <summary>
+    /// The part of the picture that contains the hero, as shares of its size. Drawing the whole picture would cost twice
+    /// as much.
+    /// </summary>
+    Box drawnArea;
 
     /// <summary>Factor by which the picture is enlarged on the screen.</summary>
     float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / MaxScale);
@@ -37,7 +43,9 @@ sealed class Contour(EntityView hero)
         if (figureNumber < 0) return;
         float originalScale = hero.LookScale;
         hero.LookScale /= Size;
-        hero.DrawSolid(painter, corner + EntityView.GetFeetInFigure(hero.World), hasShadow: false);
+        feetInFigure = hero.PlaceInFigure(out var area);
+        drawnArea = (area * (1 / EntityView.GetFigureSize(hero.World))).Enlarge(Margin).Intersect(new(0, 0, 1, 1));
+        hero.DrawSolid(painter, corner + feetInFigure, hasShadow: false);
         hero.LookScale = originalScale;
         painter.TintFigure(corner, Color.White);
     }
@@ -46,7 +54,7 @@ sealed class Contour(EntityView hero)
     internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
         if (figureNumber < 0) return;
-        feet -= EntityView.GetFeetInFigure(hero.World) * Size;
+        feet -= feetInFigure * Size;
         foreach (var direction in directions)
             painter.DrawFigure(figureNumber, feet + direction * InkWidth, inkColour * alpha, drawnArea, Size);
         foreach (var direction in directions)

@@ -18,8 +18,8 @@ public readonly record struct EntityTransform(Vector2 Position, Vector2 Uninterp
 /// </summary>
 public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IDepthSorted
 {
-    /// <summary>Maximum distance between the middle of a body and the edge of its drawing, in drawing units.</summary>
-    const float MaxDrawingReach = 480;
+    /// <summary>Width and height in which every pose of a hero fits, in drawing units.</summary>
+    internal const float MaxFigureSize = 1024;
 
     /// <summary>Scale of a hero's drawing before the hero grows.</summary>
     internal const float HeroScale = .3f;
@@ -237,17 +237,31 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
 
     /// <summary>Returns the size of a square in which any hero fits in any pose, in canvas units.</summary>
     internal static float GetFigureSize(World world) =>
-        MaxDrawingReach * 2 * HeroScale * world.Unit / World.PixelsPerUnit;
+        MaxFigureSize * HeroScale * world.Unit / World.PixelsPerUnit;
 
-    /// <summary>Returns the position of the hero's feet in that square.</summary>
-    internal static Vector2 GetFeetInFigure(World world) => new Vector2(.5f, .75f) * GetFigureSize(world);
+    /// <summary>
+    /// Returns the position of the feet in that square. A pose that reaches far to one side, such as a thrust with a
+    /// spear, is moved to the other side.
+    /// </summary>
+    /// <param name="area">the part of the square that the figure covers</param>
+    internal Vector2 PlaceInFigure(out Box area)
+    {
+        float size = GetFigureSize(World);
+        var figure = ClipPlayer!.Puppet.GetBounds(ClipPlayer.ClipName, ClipPlayer.Frame) * Density;
+        if (FaceRight == World.IsMirrored) figure = figure with { X = -figure.Right };
+        var usualFeet = new Vector2(.5f, .75f) * size;
+        var feet = Vector2.Max(Vector2.Min(usualFeet, new(size - figure.Right, size - figure.Bottom)),
+            -figure.Position);
+        area = new(feet + figure.Position, figure.Size);
+        return feet;
+    }
 
     /// <summary>Draws the figure into a separate picture.</summary>
     internal void DrawSeparately(Painter painter)
     {
         figureNumber = painter.BeginFigure(out var corner);
         if (figureNumber < 0) return;
-        feetInFigure = GetFeetInFigure(World);
+        feetInFigure = PlaceInFigure(out _);
         DrawSolid(painter, corner + feetInFigure, IsTranslucent && DeathFade == 0);
         if (DeathFade > 0) painter.TintFigure(corner, deadTint * DeathFade);
     }

@@ -43,18 +43,23 @@ public sealed partial class Painter
         device.GetRenderTargets(previousTargets);
         device.SetRenderTarget(sheet);
         device.Clear(Color.Transparent);
+        clips.Push(clip);
+        clips.Push(window);
+        clip = window = new(0, 0, sheet.Width, sheet.Height);
         SetDeviceState();
         figureCount = 0;
     }
 
     /// <summary>
-    /// Returns the number of the next figure's cell and its upper
-    /// left corner in canvas units, or −1 if no cell is left.
+    /// Returns the number of the next figure's cell and its upper left corner in canvas units, or −1 if no cell is
+    /// left. What doesn't fit into the cell isn't drawn, because it would appear beside the next figure.
     /// </summary>
     public int BeginFigure(out Vector2 corner)
     {
-        corner = new Vector2(figureCount % Columns, figureCount / Columns) * cellSize / PixelsPerUnit;
+        var cell = new Vector2(figureCount % Columns, figureCount / Columns) * cellSize;
+        corner = cell / PixelsPerUnit;
         if (figureCount == MaxFigures) return -1;
+        clip = new(cell, new(cellSize));
         figureCount++;
         return figureCount - 1;
     }
@@ -73,6 +78,8 @@ public sealed partial class Painter
     public void EndFigures()
     {
         Flush();
+        window = clips.Pop();
+        clip = clips.Pop();
         device.SetRenderTargets(previousTargets);
         SetDeviceState();
     }

@@ -1,3 +1,4 @@
+using Velmora.Client.Match;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Match;
@@ -14,5 +15,24 @@ public sealed class HeroSizeTests
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 17000;
         match.Run(.1f);
         Assert.Equal(2.85f, GetSize(), .01f);
+    }
+
+    /// <summary>What doesn't fit is missing when a hero is translucent or behind a building.</summary>
+    [Fact]
+    public void Every_pose_of_every_hero_fits_into_its_separate_picture()
+    {
+        const float size = EntityView.MaxFigureSize;
+        using var match = new TestMatch();
+        var tooLargePoses = new SortedSet<string>();
+        foreach (string hero in GameData.Heroes.Select(static hero => hero.Folder))
+        {
+            var look = match.App.PuppetFiles.Get("puppets/" + hero);
+            foreach (string clip in look.ClipNames)
+                for (int frame = 0; frame < look.FindClip(clip)!.FrameCount; frame++)
+                    if (look.GetBounds(clip, frame) is { Width: > size } or { Height: > size })
+                        tooLargePoses.Add($"{hero} {clip}");
+        }
+        // Fluff grows far beyond its usual size in this clip. Only the rim of its light is missing.
+        Assert.Equal(["rongrong skill_3_start"], tooLargePoses);
     }
 }
