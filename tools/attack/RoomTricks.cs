@@ -139,14 +139,22 @@ static class RoomTricks
         await using var player = await Tricks.Enter(server);
         var team = await TestTeam.Gather(MatchModeType.Matching, leader, player);
         await team.Leave(player, keepsSeat: true);
-        await team.StartSearch();
+        await StartSearch();
         var search = (await TestTeam.Search(MatchModeType.Matching, player)).FindMatch();
         for (var watch = Stopwatch.StartNew(); !search.IsCompleted; await Task.Delay(200))
         {
             if (watch.Elapsed.TotalSeconds > MaxSeconds) return "a player who finds no match";
-            if (!(await team.Poll()).Properties.Get(RoomProperties.IsSearching)) await team.StartSearch();
+            if (!(await team.Poll()).Properties.Get(RoomProperties.IsSearching)) await StartSearch();
         }
         return await search == null ? "the end of the player's search" : null;
+
+        async Task StartSearch()
+        {
+            await team.StartSearch();
+            // Such a change makes the room report its search to all others at once.
+            await leader.Request(new UpdateRoom(Tricks.Guest(leader), team.Room,
+                [new(TestMatchRoom.NextNumber(), null, IsVisible: false)]));
+        }
     }
 
     /// <summary>

@@ -124,6 +124,19 @@ public sealed class MatchEntryTests
         await device.Until(() => Menu.IsAtHome && device.HasShown(ErrorTexts.Outdated));
     });
 
+    /// <summary>Nobody with the new rules would meet this player.</summary>
+    [Fact]
+    public void Player_in_a_team_room_is_asked_to_update_after_the_server_was_updated() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenTeamRoom(device);
+        using var data = new DataCopy(DataFolder.Find());
+        const string Health = "\"Health\": { \"Value\": ";
+        data.Replace("heroes/dianmao/hero.json", Health, Health + "1");
+        await device.Server.Restart(data: data.Root);
+        await device.Until(() => Menu.IsAtHome && device.HasShown(ErrorTexts.Outdated));
+    });
+
     [Fact]
     public void Search_continues_while_another_scene_is_shown() => TestDevice.Play(async device =>
     {

@@ -52,8 +52,12 @@ public sealed class MatchmakerTests
         foreach (var room in rooms[1..]) counter.AddOrRemove(room, isAdded: false);
         Assert.Equal(2, counter.CountSearching(pool));
 
-        RoomSummary CreateRoom(string player, string address) => new(player, player, 1, false, false, Search: null, 1,
-            [], "", [new(player, default, 1, 1, IsAway: false, address)], Pool: pool);
+        RoomSummary CreateRoom(string player, string address)
+        {
+            var room = new ServerRoom { Name = player, Rules = "", Options = new(1), SearchPool = pool };
+            room.AddMember(new() { User = player, IpAddress = address });
+            return room.CreateSummary();
+        }
     }
 
     /// <summary>
