@@ -9,8 +9,10 @@ public partial struct Inventory
     /// <summary>Number of equipment slots.</summary>
     public const int MAX_ITEMS = 6;
 
-    /// <summary>The hit that the hero has dealt in this tick.</summary>
+    /// <summary>The hit of this tick to which an equipment skill is reacting.</summary>
     [State] public DamageInfo CauseDamage;
+    /// <summary>The hits that the hero has dealt in this tick. If one of them has hit a hero, it comes first.</summary>
+    [State] public ListOf<DamageInfo> CauseDamages;
     /// <summary>Ticks in which the hero has recently hit other heroes.</summary>
     [State] public ListOf<int> CauseDamageFrameNumber;
     /// <summary>Attackers that the equipment skill ColdIron has recently slowed.</summary>
@@ -38,10 +40,14 @@ public partial struct Inventory
     /// </summary>
     [State] public Array3<StrikeHardData> StrikeHards;
 
-    /// <summary>The last hit that the hero has taken in this tick.</summary>
+    /// <summary>
+    /// The hit of this tick to which an equipment skill is reacting, or the last hit that the hero has taken.
+    /// </summary>
     [State] public DamageInfo SufferDamage;
-    /// <summary>The hits that the hero has taken during the last 5 seconds.</summary>
+    /// <summary>The hits that the hero has taken during the last 5 seconds, except for continuous damage.</summary>
     [State] public ListOf<DamageInfo> SufferDamages;
+    /// <summary>All hits that the hero has taken in this tick.</summary>
+    [State] public ListOf<DamageInfo> SufferDamagesInTick;
 }
 
 /// <summary>An equipment slot.</summary>
@@ -65,6 +71,8 @@ public partial struct DamageInfo
     public Fp EquipmentEffectBonus;
     /// <summary>Tick of the hit.</summary>
     public Fp FrameNumber;
+    /// <summary>Whether the hit was critical.</summary>
+    public bool IsCriticalHit;
     /// <summary>Whether there was a hit in this tick.</summary>
     public bool IsEnabled;
     /// <summary>Whether the damage comes from an equipment skill.</summary>

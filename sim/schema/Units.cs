@@ -265,7 +265,10 @@ public partial struct CharacterStats
     public StatsData DamageReduction;
 }
 
-/// <summary>One stat. Its modifiers only last for one tick, so their sources add them in every tick.</summary>
+/// <summary>
+/// One stat. Its modifiers only last for one tick, so their sources add them in every tick: first equipment, then
+/// passives, then the skill objects that touch the unit.
+/// </summary>
 [Record]
 public partial struct StatsData
 {
@@ -275,19 +278,22 @@ public partial struct StatsData
     /// <summary>Maximum value. If left out, it is the initial value.</summary>
     public Fp MaxValue;
 
-    /// <summary>Change of the stat in this tick.</summary>
+    /// <summary>Sum of the modifiers that have been added in this tick so far.</summary>
     [State] public Fp Modifier;
-    /// <summary>Modifier of the last complete tick, for display.</summary>
+    /// <summary>Modifier of the last complete tick.</summary>
     [State] public Fp ViewModifier;
     /// <summary>Part of Value that comes from equipment. Only used for stats with a maximum.</summary>
     [State] public Fp EquipmentValue;
     /// <summary>Part of Modifier that comes from equipment skills and passives. Only used for speed.</summary>
     [State] public Fp PassiveModifier;
 
-    /// <summary>Value that the rules use.</summary>
+    /// <summary>Value for movement and abilities, which run when all modifiers have been added.</summary>
     public readonly Fp ModifiedValue => Value + Modifier;
 
-    /// <summary>Value that players see.</summary>
+    /// <summary>
+    /// Value that players see. Hits, equipment and passives use it too, because they run while modifiers are still
+    /// being added.
+    /// </summary>
     public readonly Fp ModifiedViewValue => Value + ViewModifier;
 }
 

@@ -319,7 +319,7 @@ static class EquipmentCases
     static Fp Heal(TestArena arena, EntityRef healer, EntityRef target, int health, int amount)
     {
         arena[target].BaseStats.Health.Value = health;
-        arena.Run();
+        arena.Run(TestArena.SetupTicks);
         return -arena.Hit(healer, target, -amount, ticks: 1);
     }
 

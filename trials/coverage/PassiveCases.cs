@@ -22,7 +22,7 @@ sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Expected, Func<Test
             arena.Frame.Remove<PassiveAbility>(arena.Wearer);
             foreach (var item in arena.Frame.With<ItemData>()) arena.Frame.Destroy(item);
         }
-        arena.Run();
+        arena.Run(TestArena.SetupTicks);
         return Play(arena).ToDouble();
     }
 }

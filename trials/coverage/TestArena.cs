@@ -6,6 +6,9 @@ namespace Velmora.Trials;
 /// <summary>An empty map with two heroes, on which cases test equipment and passives.</summary>
 sealed unsafe class TestArena : IDisposable
 {
+    /// <summary>Ticks until hits take a change of equipment, passives or health into account.</summary>
+    public const int SetupTicks = 2;
+
     static readonly FpVec2 Middle = new(-11, 5);
 
     readonly TickInput input = new();
@@ -31,7 +34,7 @@ sealed unsafe class TestArena : IDisposable
         Dummy = AddHero(1, hero => GetPassive(hero) == PassiveAbilityData.REACTIVEARMOR);
         foreach (var hero in new[] { Wearer, Dummy })
             if (GetPassive(hero) != passive) Frame.Remove<PassiveAbility>(hero);
-        Run();
+        Run(SetupTicks);
     }
 
     public Content Content { get; }
@@ -108,7 +111,7 @@ sealed unsafe class TestArena : IDisposable
         Buy(commodity);
         DisableSkills(commodity, skill => skill == disabledSkill);
         SetStats(Wearer);
-        Run();
+        Run(SetupTicks);
     }
 
     /// <summary>Buys a piece of equipment for its stats alone, and switches off all its skills.</summary>

@@ -22,8 +22,8 @@ public sealed unsafe class AttributeItem : HeroRow
         Show(frame, localTeamID, hero);
         ref readonly var stats = ref hero.CharacterData->BaseStats;
         health.Show((int)stats.Health.MaxValue);
-        physics.Show(Math.Abs((int)(stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedViewValue)));
-        magic.Show(Math.Abs((int)stats.MagicDamage.ModifiedValue));
+        physics.Show(Math.Abs((int)(stats.BaseDamage.ModifiedViewValue + stats.PhysicalDamage.ModifiedViewValue)));
+        magic.Show(Math.Abs((int)stats.MagicDamage.ModifiedViewValue));
         physicalResistance.Show((int)stats.PhysicalResistance.ModifiedViewValue);
         magicResistance.Show((int)stats.MagicResistance.ModifiedViewValue);
     }

@@ -58,10 +58,10 @@ public sealed class CharacterInfoUI()
         // number.
         bool hasChanged = UpdateValue(0, (int)currentStats.Health.MaxValue);
         hasChanged |= UpdateValue(1,
-            -(int)(currentStats.BaseDamage.ModifiedValue + currentStats.PhysicalDamage.ModifiedViewValue));
+            -(int)(currentStats.BaseDamage.ModifiedViewValue + currentStats.PhysicalDamage.ModifiedViewValue));
         hasChanged |= UpdateValue(2, (int)currentStats.PhysicalResistance.ModifiedViewValue);
         hasChanged |= UpdateValue(3, (int)currentStats.MagicResistance.ModifiedViewValue);
-        hasChanged |= UpdateValue(4, (int)Math.Round((currentStats.Speed.ModifiedValue * 100).ToDouble()));
+        hasChanged |= UpdateValue(4, (int)Math.Round((currentStats.Speed.ModifiedViewValue * 100).ToDouble()));
         return hasChanged;
     }
 

@@ -77,7 +77,9 @@ public unsafe partial struct Ability
             return false;
 
         if (shot.Directional) direction = shot.Direction;
-        if (shot.IsAttackFollow && canCast && !IsFollowing(frame, owner, shot.ViewRange)) PathFindingTarget = target;
+        if (shot.IsAttackFollow && canCast
+            && (!IsFollowing(frame, owner, shot.ViewRange) || IsChosenInstead(frame, owner, abilities, target)))
+            PathFindingTarget = target;
         if (frame.Exists(PathFindingTarget))
         {
             bool goesOn = Follow(frame, owner, ref abilities, ref canCast, ref target, ref direction);
@@ -111,6 +113,18 @@ public unsafe partial struct Ability
         frame.Exists(PathFindingTarget)
         && FpVec2.Distance(frame.Get<Transform2D>(PathFindingTarget).Position,
             frame.Get<Transform2D>(owner).Position) <= viewRange;
+
+    /// <summary>
+    /// Whether the player has chosen a new target while the hero follows another one. The player can tap an enemy's
+    /// portrait, or use the buttons that attack towers or minions.
+    /// </summary>
+    readonly bool IsChosenInstead(Frame frame, EntityRef owner, in Abilities abilities, EntityRef target)
+    {
+        if (target.IsNone || target == PathFindingTarget) return false;
+        ref readonly var input = ref frame.Get<CharacterData>(owner).InputInfo;
+        if (!input.IsAttackTowerBase && !input.IsAttackMinion) return target == abilities.LockTarget;
+        return frame.Get<CharacterData>(target).Type != frame.Get<CharacterData>(PathFindingTarget).Type;
+    }
 
     /// <summary>
     /// Whether an automatic attack has chased its target too far. Without this limit, a target could lead the hero to

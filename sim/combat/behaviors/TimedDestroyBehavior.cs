@@ -13,7 +13,7 @@ public unsafe partial struct TimedDestroyBehavior
         if (unit == null) return;
         // If the object also deals damage, this call removes its slow.
         bool onlySlows = IsNegativeState(frame, ref item);
-        if (onlySlows) Timeout *= 1 - unit->BaseStats.Toughness.ModifiedValue;
+        if (onlySlows) Timeout *= 1 - unit->BaseStats.Toughness.ModifiedViewValue;
     }
 
     public void Update(Frame frame, EntityRef entity, ref ItemData item)

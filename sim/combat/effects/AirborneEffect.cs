@@ -19,7 +19,7 @@ public unsafe partial struct AirborneEffect
             motion.IsEnabled = true;
             motion.AirborneGravity = AirborneGravity;
             motion.AirbornePower = AirbornePower;
-            motion.AirborneTime = (1 - unit->BaseStats.Toughness.ModifiedValue) * AirborneTime;
+            motion.AirborneTime = (1 - unit->BaseStats.Toughness.ModifiedViewValue) * AirborneTime;
         }
         CrowdControl.AddControlTime(frame, unit, owner, time);
     }

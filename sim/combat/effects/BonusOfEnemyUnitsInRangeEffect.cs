@@ -54,6 +54,6 @@ public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
     static Fp GetPhysicalAttack(Frame frame, EntityRef owner)
     {
         ref var stats = ref frame.Get<CharacterData>(owner).BaseStats;
-        return stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue;
+        return stats.BaseDamage.ModifiedViewValue + stats.PhysicalDamage.ModifiedViewValue;
     }
 }

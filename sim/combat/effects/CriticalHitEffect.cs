@@ -11,8 +11,8 @@ public unsafe partial struct CriticalHitEffect
     {
         ref var stats = ref frame.Get<CharacterData>(owner).BaseStats;
         stats.CriticalHitProbability.Modifier = AddCriticalHitProbability;
-        stats.CriticalHitEffectMax.Modifier = AddMaxCriticalHitEffect;
-        stats.CriticalHitEffectMin.Modifier = AddMinCriticalHitEffect;
+        stats.CriticalHitEffectMax.Modifier += AddMaxCriticalHitEffect;
+        stats.CriticalHitEffectMin.Modifier += AddMinCriticalHitEffect;
     }
 
     public readonly void Apply(Frame frame, EntityRef target, EntityRef owner)

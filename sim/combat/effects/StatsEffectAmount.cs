@@ -52,7 +52,7 @@ public unsafe partial struct StatsEffect
         }
 
         if (owner.Type == UnitType.Hero) AddAttributeBonus(owner.BaseStats, baseDamage, isOrdinaryAttack);
-        var bonus = owner.BaseStats.DamageBonus.ModifiedValue;
+        var bonus = owner.BaseStats.DamageBonus.ModifiedViewValue;
         if (isOrdinaryAttack && bonus != 0) Value += Value * bonus;
         if (victim != null) ProtectBuildings(frame, victim->Type, victim->TeamID);
     }
@@ -87,8 +87,8 @@ public unsafe partial struct StatsEffect
 
     void AddAttributeBonus(in CharacterStats owner, Fp baseDamage, bool isOrdinaryAttack)
     {
-        var physical = baseDamage + owner.PhysicalDamage.ModifiedValue;
-        var magic = owner.MagicDamage.ModifiedValue;
+        var physical = baseDamage + owner.PhysicalDamage.ModifiedViewValue;
+        var magic = owner.MagicDamage.ModifiedViewValue;
         switch (AttributeBonus.Field)
         {
             case Sim.AttributeBonus.MAGIC:
@@ -115,7 +115,7 @@ public unsafe partial struct StatsEffect
     Fp HealBonus(in CharacterStats owner, Fp baseDamage) => AttributeBonus.Field switch
     {
         Sim.AttributeBonus.PHYSICAL =>
-            -(RatioOrOne(AttributeBonus.Physical.Value) * (baseDamage + owner.PhysicalDamage.ModifiedValue)),
+            -(RatioOrOne(AttributeBonus.Physical.Value) * (baseDamage + owner.PhysicalDamage.ModifiedViewValue)),
         Sim.AttributeBonus.TARGETHASLOSTHEALTH =>
             RatioOrOne(AttributeBonus.TargetHasLostHealth.Value) * (owner.Health.MaxValue - owner.Health.Value),
         _ => 0,

@@ -10,7 +10,7 @@ public unsafe partial struct StunnedEffect
         if (unit == null || IsTriggerOnlyOnce && Applied) return;
         Applied = true;
 
-        var time = (1 - unit->BaseStats.Toughness.ModifiedValue) * StunnedTime;
+        var time = (1 - unit->BaseStats.Toughness.ModifiedViewValue) * StunnedTime;
         if (!unit->EnterState(PlayerState.Stunned, time)) return;
         frame.Events.Stunned(target, time);
         CrowdControl.AddControlTime(frame, unit, owner, time);

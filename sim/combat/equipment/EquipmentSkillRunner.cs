@@ -47,10 +47,23 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     int Level => unit.Level;
     bool IsWeakVariant => skill.IsSmallPieces;
 
-    /// <summary>The hit that the owner has dealt in this tick.</summary>
+    /// <summary>Whether a skill runs for each <see cref="Hit"/> instead of once per tick.</summary>
+    public static bool ReactsToHit(EquipSkillName name) => name is EquipSkillName.BreakTheArmy or EquipSkillName.Dawn
+        or EquipSkillName.Dilapidated or EquipSkillName.Disabled or EquipSkillName.Echo or EquipSkillName.ElectricArc
+        or EquipSkillName.Frostbite or EquipSkillName.FrozenIce or EquipSkillName.MagicWave
+        or EquipSkillName.SeriouslyInjured or EquipSkillName.Storm or EquipSkillName.Torment;
+
+    /// <summary>Whether a skill runs for each <see cref="HitTaken"/> instead of once per tick.</summary>
+    public static bool ReactsToHitTaken(EquipSkillName name) => name is EquipSkillName.BingXin
+        or EquipSkillName.ColdIron or EquipSkillName.ThistlesAndThorns or EquipSkillName.TurnOverThorn
+        or EquipSkillName.WarriorGuard;
+
+    /// <summary>
+    /// A hit that the owner has dealt in this tick. Only skills for which <see cref="ReactsToHit"/> is true have it.
+    /// </summary>
     ref DamageInfo Hit => ref inventory.CauseDamage;
 
-    /// <summary>The last hit that the owner has taken in this tick.</summary>
+    /// <summary>A hit that the owner has taken in this tick. All skills have the last one.</summary>
     ref DamageInfo HitTaken => ref inventory.SufferDamage;
 
     bool IsBasicHit => Hit is { IsEnabled: true, IsOrdinaryAttack: true };

@@ -19,6 +19,8 @@ public unsafe partial struct Inventory
         for (int i = 0; i < MAX_ITEMS; i++)
             frame.Open(Items).Add(new() { Index = Empty, AbilityCds = frame.NewList<CooldownBehavior>() });
         SufferDamages = frame.NewList<DamageInfo>();
+        SufferDamagesInTick = frame.NewList<DamageInfo>();
+        CauseDamages = frame.NewList<DamageInfo>();
         CauseDamageFrameNumber = frame.NewList<int>();
         ColdIronTargetInfos = frame.NewList<ColdIronTargetInfo>();
     }

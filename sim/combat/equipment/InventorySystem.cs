@@ -15,8 +15,6 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
 
     public override void Update(Frame frame)
     {
-        foreach (var hero in frame.With<Inventory, CharacterData>())
-            frame.Get<Inventory>(hero).AddToughness(frame, hero);
         foreach (var hero in frame.With<Inventory, CharacterData, PlayerData, Transform2D>())
         {
             frame.Get<Inventory>(hero).Update(frame, hero);

@@ -5,13 +5,6 @@ namespace Velmora.Sim;
 // Runs the equipment skills in each tick, and removes the recorded hits that have become too old for them.
 public unsafe partial struct Inventory
 {
-    /// <summary>
-    /// Adds the owner's toughness. This must run for all heroes before any other equipment skill, because toughness
-    /// shortens slows.
-    /// </summary>
-    public void AddToughness(Frame frame, EntityRef owner) => RunSkills(frame, owner, isToughness: true);
-
-    /// <summary>Runs all equipment skills except toughness.</summary>
     public void Update(Frame frame, EntityRef owner)
     {
         if (FearlessTime <= 0) FearlessSufferDamagesNumber = 0;
@@ -19,12 +12,13 @@ public unsafe partial struct Inventory
         if (Items.IsNone) return;
 
         UpdateStrikeHard(frame, owner);
-        RunSkills(frame, owner, isToughness: false);
+        RunSkills(frame, owner);
         foreach (ref var item in frame.Open(Items))
             foreach (ref var timer in frame.Open(item.AbilityCds)) timer.Update(frame);
         IsReleaseSkill = false;
         SufferDamage.IsEnabled = false;
-        CauseDamage.IsEnabled = false;
+        frame.Open(SufferDamagesInTick).Clear();
+        frame.Open(CauseDamages).Clear();
         frame.Get<CharacterData>(owner).ResetFamousKnifeCD = false;
         ForgetHits(frame);
     }
@@ -33,9 +27,8 @@ public unsafe partial struct Inventory
     /// Runs the skills. If the hero has several variants of a unique skill, only the strongest one runs. The others
     /// don't run during its cooldown either. If the variants are equally strong, the one in the first slot runs.
     /// </summary>
-    void RunSkills(Frame frame, EntityRef owner, bool isToughness)
+    void RunSkills(Frame frame, EntityRef owner)
     {
-        if (Items.IsNone) return;
         var skills = frame.Scratch.EquipSkills;
         skills.Clear();
         var items = frame.Open(Items);
@@ -52,10 +45,22 @@ public unsafe partial struct Inventory
         }
         foreach (var (skill, slot, i) in skills)
         {
-            bool addsToughness = skill.EquipSkillName == EquipSkillName.Resistance;
-            if (addsToughness != isToughness) continue;
-            ApplyEquipSkill(frame, owner, skill, ref frame.Open(items[slot].AbilityCds)[i]);
+            ref var timer = ref frame.Open(items[slot].AbilityCds)[i];
+            if (EquipmentSkillRunner.ReactsToHit(skill.EquipSkillName))
+                foreach (ref var hit in frame.Open(CauseDamages))
+                {
+                    CauseDamage = hit;
+                    ApplyEquipSkill(frame, owner, skill, ref timer);
+                }
+            else if (EquipmentSkillRunner.ReactsToHitTaken(skill.EquipSkillName))
+                foreach (ref var hit in frame.Open(SufferDamagesInTick))
+                {
+                    SufferDamage = hit;
+                    ApplyEquipSkill(frame, owner, skill, ref timer);
+                }
+            else ApplyEquipSkill(frame, owner, skill, ref timer);
         }
+        CauseDamage = default;
     }
 
     /// <summary>

@@ -20,22 +20,30 @@ public unsafe partial struct Inventory
     public void UpdateStrikeHard(Frame frame, EntityRef owner)
     {
         Fp minTick = frame.Tick - frame.TicksOf(ChargeTime);
+        var target = FindBasicTarget(frame);
         for (var type = StrikeHardType.Magic; type <= StrikeHardType.Warrior; type++)
         {
             ref var charge = ref Charge(type);
             if (charge.Type == StrikeHardType.No) continue;
             if (charge.FrameNumber <= minTick) charge = default;
-            else if (CauseDamage is { IsEnabled: true, IsOrdinaryAttack: true })
+            else if (!target.IsNone)
             {
-                var damageObject = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.Prototype);
+                var damageObject = TryInstantiateProjectile(frame, owner, target, charge.Prototype);
                 var item = frame.Find<ItemData>(damageObject);
                 if (item != null) item->SetDamage(frame, DamageOf(charge, frame.Get<CharacterData>(owner)));
-                var slowObject = TryInstantiateProjectile(frame, owner, CauseDamage.Target,
-                    charge.WarriorSpeedPrototype);
+                var slowObject = TryInstantiateProjectile(frame, owner, target, charge.WarriorSpeedPrototype);
                 Slow(frame, owner, slowObject);
                 charge = default;
             }
         }
+    }
+
+    /// <summary>Returns a unit that the hero has hit with a basic attack in this tick, or none.</summary>
+    readonly EntityRef FindBasicTarget(Frame frame)
+    {
+        foreach (ref var hit in frame.Open(CauseDamages))
+            if (hit.IsOrdinaryAttack) return hit.Target;
+        return EntityRef.None;
     }
 
     /// <summary>
@@ -52,13 +60,13 @@ public unsafe partial struct Inventory
 
     static Fp DamageOf(in StrikeHardData charge, in CharacterData unit)
     {
-        Fp physical = unit.BaseStats.PhysicalDamage.ModifiedValue;
-        Fp magic = unit.BaseStats.MagicDamage.ModifiedValue;
+        Fp physical = unit.BaseStats.PhysicalDamage.ModifiedViewValue;
+        Fp magic = unit.BaseStats.MagicDamage.ModifiedViewValue;
         return charge.Type switch
         {
             StrikeHardType.Warrior => -(20 * unit.Level + 160),
             StrikeHardType.Physics =>
-                (unit.BaseStats.BaseDamage.ModifiedValue + physical) * Fp.FromRaw(52429),       // 80 %
+                (unit.BaseStats.BaseDamage.ModifiedViewValue + physical) * Fp.FromRaw(52429),   // 80 %
             StrikeHardType.Magic when charge.IsSmallPieces =>
                 magic * EquipmentSkillRunner.ThirtyPercent + physical * Fp.Half,
             StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipmentSkillRunner.ThirtyPercent,

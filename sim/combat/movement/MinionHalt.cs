@@ -8,7 +8,7 @@ public unsafe partial struct CharacterData
     /// <summary>Whether the unit can't walk, or stands still to attack a target.</summary>
     internal readonly bool IsHalted(Frame frame, Abilities* abilities)
     {
-        if (IsDead || PlayerState is PlayerState.Airborne or PlayerState.Stunned) return true;
+        if (IsDead || PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable) return true;
         var attack = abilities == null ? null : abilities->GetAbility(frame, AbilityType.Attack);
         return attack != null && attack->BlockMovement && attack->HasAttackTarget(frame, out _);
     }

@@ -37,7 +37,7 @@ public unsafe partial struct ItemData
         {
             TeamID = unit->TeamID;
             foreach (ref var effect in frame.Open(Active))
-                effect.Init(frame, owner, target, unit->Level, unit->BaseStats.BaseDamage.ModifiedValue, ref this,
+                effect.Init(frame, owner, target, unit->Level, unit->BaseStats.BaseDamage.ModifiedViewValue, ref this,
                     isOrdinaryAttack);
         }
         var parent = frame.Find<ItemData>(owner);

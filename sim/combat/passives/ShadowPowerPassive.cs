@@ -18,7 +18,7 @@ public unsafe partial struct ShadowPowerPassive
         ref var health = ref unit.BaseStats.Health;
         Fp share = unit.PlayerStateTime.DamageConvertedToTreatmentTime > 0 ? (Fp)0.4 : (Fp)0.2;
         Fp heal = damage * -share;
-        heal += heal * unit.BaseStats.TreatmentEffectBonus.ModifiedValue;
+        heal += heal * unit.BaseStats.TreatmentEffectBonus.ModifiedViewValue;
         heal = FpMath.Min(heal, health.MaxValue - health.Value);
         health.Value += heal;
         if (heal > 0) frame.Events.ChangesHealth(owner, owner, heal, EffectFlags.MultipleShots, false, DamageType.None);

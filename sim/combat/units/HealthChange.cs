@@ -63,8 +63,8 @@ unsafe ref partial struct HealthChange
             return;
         }
         multiplier = effect.Value > 0
-            ? multiplier + multiplier * unit.BaseStats.TreatmentEffectBonus.ModifiedValue
-            : multiplier - multiplier * unit.BaseStats.DamageReduction.ModifiedValue;
+            ? multiplier + multiplier * unit.BaseStats.TreatmentEffectBonus.ModifiedViewValue
+            : multiplier - multiplier * unit.BaseStats.DamageReduction.ModifiedViewValue;
 
         frame.Signals.OnAttack(owner, target);
         if (IsDamage && attacker != null && unit.IsUnderAttack) MarkAttack();
@@ -116,29 +116,29 @@ unsafe ref partial struct HealthChange
         if (effect.ValueType != StatsValue.Value) return true;
 
         ref var stats = ref unit.BaseStats;
-        Fp attackShare = item.IsOrdinaryAttack ? 1 - stats.OrdinaryAttackResistance.ModifiedValue : 1;
+        Fp attackShare = item.IsOrdinaryAttack ? 1 - stats.OrdinaryAttackResistance.ModifiedViewValue : 1;
         switch (effect.DamageType)
         {
             case DamageType.None:
                 multiplier = attackShare * (1 - stats.TrueImmunity.ModifiedValue);
                 return abilities == null || !abilities->IsTrueDamageImmunity(frame);
             case DamageType.Physical:
-                Fp physicalResistance = stats.PhysicalResistance.ModifiedValue;
+                Fp physicalResistance = stats.PhysicalResistance.ModifiedViewValue;
                 if (IsFromBuilding) physicalResistance = 0;
                 else if (attacker != null)
                     physicalResistance = Pierce(physicalResistance, attacker->BaseStats.PhysicalPierceThrough,
                         attacker->BaseStats.PhysicalPierceThroughPercentage, effect.PhysicalPierceThroughPercentage);
                 multiplier =
-                    GetDamageShare(physicalResistance) * attackShare * (1 - stats.PhysicalImmunity.ModifiedValue);
-                return abilities == null || stats.PhysicalImmunity.ModifiedValue != 1
+                    GetDamageShare(physicalResistance) * attackShare * (1 - stats.PhysicalImmunity.ModifiedViewValue);
+                return abilities == null || stats.PhysicalImmunity.ModifiedViewValue != 1
                     && !abilities->IsPhysicsImmunity(frame);
             case DamageType.Magic:
-                Fp magicResistance = stats.MagicResistance.ModifiedValue;
+                Fp magicResistance = stats.MagicResistance.ModifiedViewValue;
                 if (attacker != null)
                     magicResistance = Pierce(magicResistance, attacker->BaseStats.MagicPierceThrough,
                         attacker->BaseStats.MagicPierceThroughPercentage, effect.MagicPierceThroughPercentage);
-                multiplier = GetDamageShare(magicResistance) * (1 - stats.MagicImmunity.ModifiedValue);
-                return abilities == null || stats.MagicImmunity.ModifiedValue != 1
+                multiplier = GetDamageShare(magicResistance) * (1 - stats.MagicImmunity.ModifiedViewValue);
+                return abilities == null || stats.MagicImmunity.ModifiedViewValue != 1
                     && !abilities->IsMagicImmunity(frame);
             default:
                 return true;
@@ -146,7 +146,7 @@ unsafe ref partial struct HealthChange
     }
 
     static Fp Pierce(Fp resistance, in StatsData flat, in StatsData share, Fp effectShare) =>
-        FpMath.Max(0, (resistance - flat.ModifiedValue) * (1 - (share.ModifiedValue + effectShare)));
+        FpMath.Max(0, (resistance - flat.ModifiedViewValue) * (1 - (share.ModifiedViewValue + effectShare)));
 
     static Fp GetDamageShare(Fp resistance) => 1 - Fp.SafeDiv(resistance, resistance + HalfResistance);
 
@@ -223,7 +223,7 @@ unsafe ref partial struct HealthChange
         if (!item.IsOrdinaryAttack && (effect.TriggerEffect & TriggerEffect.CriticalHit) == 0) return;
         if (unit.Type is UnitType.Tower or UnitType.Base || attacker == null) return;
         ref var stats = ref attacker->BaseStats;
-        if (stats.NoCriticalHit.ModifiedValue != 0) return;
+        if (stats.NoCriticalHit.ModifiedViewValue != 0) return;
 
         unit.IsCriticalHit = frame.Random.Next((Fp)0, 1) < stats.CriticalHitProbability.ModifiedValue;
         stats.CriticalHitProbability.Modifier = 0;

@@ -13,18 +13,18 @@ unsafe ref partial struct HealthChange
         Fp rate = 0;
         if (effect.DamageType == DamageType.Magic)
         {
-            rate = stats.MagicBloodSucking.ModifiedValue;
+            rate = stats.MagicBloodSucking.ModifiedViewValue;
             if (effect.Flags == EffectFlags.MultipleShots) rate /= 2;   // objects that act several times give half
         }
         else if (effect.DamageType == DamageType.Physical
             && (item.IsOrdinaryAttack || (effect.TriggerEffect & TriggerEffect.Bloodsucking) != 0))
         {
-            rate = stats.PhysicalBloodSucking.ModifiedValue;
+            rate = stats.PhysicalBloodSucking.ModifiedViewValue;
         }
         if (rate <= 0) return;
 
         Fp heal = -(rate * amount);
-        heal += heal * stats.TreatmentEffectBonus.ModifiedValue;
+        heal += heal * stats.TreatmentEffectBonus.ModifiedViewValue;
         heal = FpMath.Min(heal, stats.Health.MaxValue - stats.Health.Value);
         stats.Health.Value += heal;
         frame.Events.ChangesHealth(owner, owner, heal, effect.Flags, false, effect.DamageType);
@@ -37,6 +37,7 @@ unsafe ref partial struct HealthChange
         var hit = new DamageInfo
         {
             DamageType = effect.DamageType,
+            IsCriticalHit = unit.IsCriticalHit,
             IsEnabled = true,
             IsOrdinaryAttack = item.IsOrdinaryAttack || (effect.TriggerEffect & TriggerEffect.EquipmentEffect) != 0,
             Owner = target,
@@ -48,21 +49,27 @@ unsafe ref partial struct HealthChange
         if (inventory != null && !IsSideEffect)
         {
             inventory->SufferDamage = hit;
-            if (!isContinuous && !inventory->SufferDamages.IsNone) frame.Open(inventory->SufferDamages).Add(hit);
+            frame.Open(inventory->SufferDamagesInTick).Add(hit);
+            if (!isContinuous) frame.Open(inventory->SufferDamages).Add(hit);
         }
         var passive = frame.Find<PassiveAbility>(target);
         if (passive != null && !IsSideEffect) passive->SufferDamage = hit;
-        if (!item.IsEquipSkill && !effect.IsRefractiveDamage) unit.RefractiveDamage = amount;
+        if (!item.IsEquipSkill && !effect.IsRefractiveDamage) unit.RefractiveDamage += amount;
 
-        if (isContinuous || attacker == null || attacker->BaseStats.NoEquipmentEffect.ModifiedValue != 0) return;
+        if (isContinuous || attacker == null || attacker->BaseStats.NoEquipmentEffect.ModifiedViewValue != 0) return;
         (hit.Owner, hit.Target) = (owner, target);
         inventory = frame.Find<Inventory>(owner);
         if (inventory != null && !IsSideEffect && (!item.IsOrdinaryAttack || target == item.Target))
         {
             Fp bonus = effect.EquipmentEffectBonus > 0 ? effect.EquipmentEffectBonus : item.EquipmentEffectBonus;
-            inventory->CauseDamage = hit with { EquipmentEffectBonus = bonus };
-            if (unit.Type == UnitType.Hero && !inventory->CauseDamageFrameNumber.IsNone)
+            var hits = frame.Open(inventory->CauseDamages);
+            hits.Add(hit with { EquipmentEffectBonus = bonus });
+            if (unit.Type == UnitType.Hero)
+            {
+                // Equipment skills with a cooldown only react to the first hit.
+                (hits[0], hits[^1]) = (hits[^1], hits[0]);
                 frame.Open(inventory->CauseDamageFrameNumber).Add(frame.Tick);
+            }
         }
         passive = frame.Find<PassiveAbility>(owner);
         if (passive != null && !item.IsPassiveSkill && !passive->CauseDamages.IsNone)

@@ -3,6 +3,16 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+public partial struct StatsData
+{
+    /// <summary>Keeps the sum of the modifiers for those who need it complete, and starts a new one.</summary>
+    internal void CompleteTick()
+    {
+        ViewModifier = Modifier;
+        Modifier = 0;
+    }
+}
+
 public partial struct CharacterStats
 {
     /// <summary>

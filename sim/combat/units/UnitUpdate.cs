@@ -15,7 +15,7 @@ public unsafe partial struct CharacterData
         if (!IsDead)
         {
             Regenerate(frame, entity);
-            ClearModifiers();
+            CompleteModifiers();
             GainedCoinsAndXPOverTime(frame, entity);
         }
         else if (!UpdateDeadUnit(frame, entity))
@@ -106,54 +106,50 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// Resets the modifiers, because effects, equipment and passives add them in every tick. Two modifiers stay: the
-    /// critical hit chance until the next critical hit is rolled, and the immunity to true damage until its effect
-    /// ends.
+    /// Starts a new sum for each stat, because effects, equipment and passives add their modifiers in every tick. Two
+    /// modifiers stay: the critical hit chance until the next critical hit is rolled, and the immunity to true damage
+    /// until its effect ends.
     /// </summary>
-    void ClearModifiers()
+    void CompleteModifiers()
     {
         ref var stats = ref BaseStats;
-        stats.MagicResistance.ViewModifier = stats.MagicResistance.Modifier;
-        stats.PhysicalDamage.ViewModifier = stats.PhysicalDamage.Modifier;
-        stats.PhysicalResistance.ViewModifier = stats.PhysicalResistance.Modifier;
-
         SpeedBonus = 0;
         stats.Speed.PassiveModifier = 0;
-        stats.BaseDamage.Modifier = 0;
-        stats.MagicDamage.Modifier = 0;
-        stats.PhysicalDamage.Modifier = 0;
-        stats.Energy.Modifier = 0;
-        stats.EnergyRegen.Modifier = 0;
-        stats.Health.Modifier = 0;
-        stats.HealthRegen.Modifier = 0;
-        stats.MagicResistance.Modifier = 0;
-        stats.PhysicalResistance.Modifier = 0;
-        stats.OrdinaryAttackResistance.Modifier = 0;
-        stats.AttackSpeedAddition.Modifier = 0;
-        stats.CDReduction.Modifier = 0;
-        stats.CalmBoots.Modifier = 0;
-        stats.Speed.Modifier = 0;
-        stats.StrengthenAttack.Modifier = 0;
-        stats.StrengthenSkill1.Modifier = 0;
-        stats.StrengthenSkill2.Modifier = 0;
-        stats.StrengthenSkill3.Modifier = 0;
-        stats.Shield.Modifier = 0;
-        stats.MagicShield.Modifier = 0;
-        stats.TreatmentEffectBonus.Modifier = 0;
-        stats.MagicBloodSucking.Modifier = 0;
-        stats.PhysicalBloodSucking.Modifier = 0;
-        stats.MagicPierceThrough.Modifier = 0;
-        stats.MagicPierceThroughPercentage.Modifier = 0;
-        stats.PhysicalPierceThrough.Modifier = 0;
-        stats.PhysicalPierceThroughPercentage.Modifier = 0;
-        stats.DamageBonus.Modifier = 0;
-        stats.NoCriticalHit.Modifier = 0;
-        stats.NoEquipmentEffect.Modifier = 0;
-        stats.PhysicalImmunity.Modifier = 0;
-        stats.MagicImmunity.Modifier = 0;
-        stats.DamageReduction.Modifier = 0;
-        stats.CriticalHitEffectMin.Modifier = 0;
-        stats.CriticalHitEffectMax.Modifier = 0;
-        stats.Toughness.Modifier = 0;
+        stats.BaseDamage.CompleteTick();
+        stats.MagicDamage.CompleteTick();
+        stats.PhysicalDamage.CompleteTick();
+        stats.Energy.CompleteTick();
+        stats.EnergyRegen.CompleteTick();
+        stats.Health.CompleteTick();
+        stats.HealthRegen.CompleteTick();
+        stats.MagicResistance.CompleteTick();
+        stats.PhysicalResistance.CompleteTick();
+        stats.OrdinaryAttackResistance.CompleteTick();
+        stats.AttackSpeedAddition.CompleteTick();
+        stats.CDReduction.CompleteTick();
+        stats.CalmBoots.CompleteTick();
+        stats.Speed.CompleteTick();
+        stats.StrengthenAttack.CompleteTick();
+        stats.StrengthenSkill1.CompleteTick();
+        stats.StrengthenSkill2.CompleteTick();
+        stats.StrengthenSkill3.CompleteTick();
+        stats.Shield.CompleteTick();
+        stats.MagicShield.CompleteTick();
+        stats.TreatmentEffectBonus.CompleteTick();
+        stats.MagicBloodSucking.CompleteTick();
+        stats.PhysicalBloodSucking.CompleteTick();
+        stats.MagicPierceThrough.CompleteTick();
+        stats.MagicPierceThroughPercentage.CompleteTick();
+        stats.PhysicalPierceThrough.CompleteTick();
+        stats.PhysicalPierceThroughPercentage.CompleteTick();
+        stats.DamageBonus.CompleteTick();
+        stats.NoCriticalHit.CompleteTick();
+        stats.NoEquipmentEffect.CompleteTick();
+        stats.PhysicalImmunity.CompleteTick();
+        stats.MagicImmunity.CompleteTick();
+        stats.DamageReduction.CompleteTick();
+        stats.CriticalHitEffectMin.CompleteTick();
+        stats.CriticalHitEffectMax.CompleteTick();
+        stats.Toughness.CompleteTick();
     }
 }

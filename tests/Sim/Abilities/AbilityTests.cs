@@ -87,6 +87,39 @@ public sealed class AbilityTests
         if (isMinionNear) Assert.True(timeline.Arena.Unit(minion).BaseStats.Health.Value < 1000);
     }
 
+    [Theory]
+    [InlineData(UnitType.Hero)]
+    [InlineData(UnitType.Minion)]
+    [InlineData(UnitType.Tower)]
+    public void Attack_turns_to_the_target_that_the_player_chooses_on_the_way_to_another(UnitType type)
+    {
+        using var timeline = new Timeline(7);
+        timeline.Add(CreateAbility(AbilityType.Attack, 1), MeleeShot with { IsAutoFind = true });
+        timeline.Arena[0] = new() { skillId = 4, LockHeroId = 2 };
+        timeline.Arena.Run(2);
+        timeline.Arena[0] = default;
+        timeline.Arena.Run(10);
+
+        var target = type switch
+        {
+            UnitType.Hero => timeline.Arena.AddHero(3, -4),
+            UnitType.Minion => timeline.Arena.AddMinion(1, -4),
+            _ => timeline.Arena.AddTower(1, -4),
+        };
+        timeline.Arena.Run();
+        timeline.Arena[0] = new()
+        {
+            skillId = 4, LockHeroId = (byte)(type == UnitType.Hero ? 4 : 0),
+            IsAttackMinion = (byte)(type == UnitType.Minion ? 1 : 0),
+            IsAttackTowerBase = (byte)(type == UnitType.Tower ? 1 : 0),
+        };
+        timeline.Arena.Run(2);
+        timeline.Arena[0] = default;
+        timeline.Arena.RunSeconds(2);
+        Assert.True(timeline.Arena.Unit(target).BaseStats.Health.Value < 1000);
+        Assert.Equal(1000, timeline.Arena.Unit(timeline.Opponent).BaseStats.Health.Value);
+    }
+
     /// <summary>The enemy steps away as fast as the hero follows.</summary>
     [Fact]
     public void Each_press_of_attack_chases_a_fleeing_enemy_only_a_short_way()

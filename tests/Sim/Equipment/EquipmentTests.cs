@@ -92,6 +92,85 @@ public sealed class EquipmentTests : IDisposable
         Assert.Equal(0.65, (double)CountSlowTicks() / ticksWithoutBoots, 1);
     }
 
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Skill_that_hits_a_hero_and_a_minion_in_the_same_tick_triggers_equipment_on_both(bool isMinionFirst)
+    {
+        BuyOrSell(2301);
+        var minion = arena.AddMinion(2, 0);
+        EntityRef[] targets = isMinionFirst ? [minion, arena.Dummy] : [arena.Dummy, minion];
+        foreach (var target in targets) arena.Hit(arena.Wearer, target, 100, ticks: 0);
+        arena.Run(15);
+        Assert.All(targets, unit => Assert.Equal(3.2, arena[unit].BaseStats.Speed.ModifiedViewValue.ToDouble(), 2));
+        Assert.Equal(4900, arena[minion].BaseStats.Health.Value);
+        Assert.True(arena.DummyStats.Health.Value < 4700);   // skills with a cooldown choose the hero
+    }
+
+    [Fact]
+    public void Thorns_return_damage_to_all_attackers_of_a_tick()
+    {
+        BuyOrSell(3302);
+        arena.Stats.PhysicalResistance = default;
+        var minion = arena.AddMinion(2, 0);
+        foreach (var attacker in new[] { arena.Dummy, minion })
+            arena.Hit(attacker, arena.Wearer, 400, type: DamageType.Physical, ticks: 0);
+        arena.Run(15);
+        Assert.Equal(4900, arena.DummyStats.Health.Value);
+        Assert.Equal(4900, arena[minion].BaseStats.Health.Value);
+    }
+
+    /// <summary>Passives, lifesteal, and an object that is older than the wound.</summary>
+    [Fact]
+    public void Wound_halves_every_kind_of_healing()
+    {
+        using var arena = new TestArena(content, passive: PassiveAbilityData.SHADOWPOWER);
+        var (hero, frame) = (arena.Wearer, arena.Frame);
+        arena.Stats.MagicBloodSucking = new() { Value = Fp.Half, MaxValue = 1 };
+        var spring = Inventory.TryInstantiateProjectile(frame, hero, hero, new(AssetId.Of("equipment/reincarnation")));
+        frame.Get<ItemData>(spring).SetDamage(frame, 100);
+        frame.Get<ItemData>(spring).SetLifetime(frame, 60);
+
+        Fp MeasureHealing(DamageType? hit)
+        {
+            ref var health = ref arena.Stats.Health.Value;
+            health = 1000;
+            if (hit == null) arena.RunSeconds(2);
+            else arena.HitDummy(1000, type: hit.Value, ticks: 2);
+            return health - 1000;
+        }
+        DamageType?[] sources = [null, DamageType.None, DamageType.Magic];
+        var healthyAmounts = sources.Select(MeasureHealing).ToArray();
+        frame.Get<Inventory>(arena.Dummy).Add(frame, arena.Dummy, 1206);
+        arena.HitWearer(10, isBasic: true);
+        var woundedAmounts = sources.Select(MeasureHealing).ToArray();
+        Assert.All(healthyAmounts.Zip(woundedAmounts), pair =>
+        {
+            Assert.True(pair.First > 100);
+            Assert.Equal(0.5, (pair.Second / pair.First).ToDouble(), 1);
+        });
+    }
+
+    [Fact]
+    public void Charged_attack_counts_the_magic_attack_that_other_equipment_adds()
+    {
+        BuyOrSell(2308);
+        BuyOrSell(2302);
+        Inventory.IsReleaseSkill = true;
+        arena.Run(2);
+        double magic = -1.3 * arena.Stats.MagicDamage.Value.ToDouble();
+        double physical = -arena.Stats.PhysicalDamage.Value.ToDouble();
+        Assert.Equal(100 + 0.7 * magic + 0.303 * physical, arena.HitDummy(100, isBasic: true).ToDouble(), 0);
+    }
+
+    [Fact]
+    public void Sure_critical_hit_is_as_strong_as_any_other()
+    {
+        BuyOrSell(1301);
+        new CriticalHitEffect { AddCriticalHitProbability = 1 }.Init(arena.Frame, arena.Wearer);
+        Assert.Equal(240, arena.HitDummy(100, isBasic: true).ToDouble(), 0);
+    }
+
     [Fact]
     public void Equipment_ignores_an_attacker_that_no_longer_exists()
     {

@@ -28,6 +28,22 @@ public sealed class LaneTests : IDisposable
         Assert.Equal(30, Pathfinder.Target.X);   // the first goal is replaced, because the minion was standing still
     }
 
+    [Theory]
+    [InlineData(PlayerState.Stunned)]
+    [InlineData(PlayerState.Unmovable)]
+    public void Stunned_or_rooted_minion_stands_still(PlayerState state)
+    {
+        Pathfinder.SetTarget(arena.Frame, new(5, 5));
+        arena.Run(10);
+        arena.Unit(minion).EnterState(state, 1);
+        arena.Run(2);
+        var place = arena.Position(minion);
+        arena.Run(50);
+        Assert.Equal(place, arena.Position(minion));
+        arena.Run(30);
+        Assert.NotEqual(place, arena.Position(minion));
+    }
+
     [Fact]
     public void Minion_gets_another_goal_when_the_tower_ahead_has_fallen()
     {

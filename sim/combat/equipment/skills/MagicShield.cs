@@ -11,7 +11,7 @@ readonly unsafe ref partial struct EquipmentSkillRunner
         if (Health >= MaxHealth * ThirtyPercent) return;
         cooldown.Reset();
         unit.EndControlStates();
-        Fp strength = 500 - (Fp)1.5 * Stats.MagicDamage.ModifiedValue;
+        Fp strength = 500 - (Fp)1.5 * Stats.MagicDamage.ModifiedViewValue;
         for (int i = 0; i < skill.Projectiles.Count; i++)
         {
             var spawned = Spawn(i, owner);

@@ -6,7 +6,7 @@ readonly unsafe ref partial struct EquipmentSkillRunner
     [SpawnedObjects(1)]
     void Storm()
     {
-        if (!IsBasicHit || Victim == null || !Victim->IsCriticalHit) return;
+        if (!IsBasicHit || !Hit.IsCriticalHit) return;
         var item = frame.Find<ItemData>(unit.StormProjectile);
         if (item != null) item->RestartLifetime(frame);
         else if (!frame.Exists(unit.StormProjectile))
