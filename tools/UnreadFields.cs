@@ -35,9 +35,10 @@ static partial class UnreadFields
 
     // The fields of files that the code reads piece by piece, without a type of their own.
     sealed record Bots(string[] events, Dictionary<string, string> blackboard, Dictionary<string, BotNumbers> strengths,
-        RankedStep[] ranked, Dictionary<string, BotNumbers> roles, string start, Dictionary<string, BotState> states);
+        BotStep[] casual, BotStep[] ranked, BotNumbers numbers, Dictionary<string, BotNumbers> roles, string start,
+        Dictionary<string, BotState> states);
     sealed class BotNumbers : Dictionary<string, float>;
-    sealed record RankedStep(string foes, string friends);
+    sealed record BotStep(string[] foes, string friends, int matches = 0);
     sealed record BotState(string? @in = null, string? start = null, JsonElement[]? enter = null,
         JsonElement[]? @do = null, BotTransition[]? go = null);
     sealed record BotTransition(string to, string? on = null, JsonElement? after = null, JsonElement[]? @if = null,

@@ -2,40 +2,43 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+/// <summary>How well bots play at one point of a player's way from the first match to the best players.</summary>
+/// <param name="Foes">opponents of players without bots in their team, with one, and with two</param>
+/// <param name="Friend">bots in the teams of players</param>
+/// <param name="Matches">number of matches after which the next step begins</param>
+public sealed record BotStep(AssetRef<BotGraph>[] Foes, AssetRef<BotGraph> Friend, int Matches);
+
 /// <summary>
-/// Chooses a bot's behaviour graph by its strength. This depends only on the match settings, so all clients agree.
+/// Chooses a bot's behaviour graph by its strength. This depends only on the match settings and the teams, so all
+/// clients agree.
 /// </summary>
 public sealed partial class AIBlackboardInitializer
 {
     public required AssetRef<BotGraph> Gentle { get; init; }
-    public required AssetRef<BotGraph> Normal { get; init; }
     public required AssetRef<BotGraph> Strong { get; init; }
 
-    /// <summary>Graphs for ranked matches, from the lowest level to the highest.</summary>
-    public required (AssetRef<BotGraph> Foe, AssetRef<BotGraph> Friend)[] Ranked { get; init; }
+    /// <summary>
+    /// Steps by the number of matches that the player has played. The match level can't decide this, because a few wins
+    /// in a row lift beginners to the highest one, and it never falls.
+    /// </summary>
+    public required BotStep[] Casual { get; init; }
+
+    /// <summary>Steps for ranked matches, from the lowest level to the highest.</summary>
+    public required BotStep[] Ranked { get; init; }
 
     /// <param name="isFoe">whether the bot plays in a team without players</param>
-    public AssetRef<BotGraph> ChooseGraph(RuntimeConfig config, bool isFoe) => config.Mode.BotStrength switch
+    /// <param name="helpers">number of bots that play beside the players in the other team</param>
+    public AssetRef<BotGraph> ChooseGraph(RuntimeConfig config, bool isFoe, int helpers)
     {
-        BotSkill.Gentle => Gentle,
-        _ when IsForNewcomer(config) => isFoe ? Gentle : Normal,
-        BotSkill.Strong => Strong,
-        BotSkill.ByRank => ChooseRankedGraph(config.MatchLevel, isFoe),
-        _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
-    };
-
-    AssetRef<BotGraph> ChooseRankedGraph(int level, bool isFoe)
-    {
-        var (foe, friend) = Ranked[Math.Clamp(level, 1, Ranked.Length) - 1];
-        return isFoe ? foe : friend;
+        var strength = config.Mode.BotStrength;
+        if (strength == BotSkill.Gentle) return Gentle;
+        bool isNewcomer = config.TotalField < FirstMatches.Count;
+        if (strength == BotSkill.Strong && !isNewcomer) return Strong;
+        var step = strength == BotSkill.ByRank && !isNewcomer
+            ? Ranked[Math.Clamp(config.MatchLevel, 1, Ranked.Length) - 1]
+            : Array.Find(Casual, step => config.TotalField < step.Matches) ?? Casual[^1];
+        return isFoe ? step.Foes[Math.Clamp(helpers, 0, step.Foes.Length - 1)] : step.Friend;
     }
-
-    /// <summary>
-    /// Whether the match is for a new player: one of the first matches, or a match of level 1. Players leave this level
-    /// with the first three wins in a row.
-    /// </summary>
-    static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches.Count
-        || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1;
 }
 
 /// <summary>Starts a bot's behaviour graph, and reads and writes its blackboard.</summary>
@@ -45,17 +48,21 @@ public static class BotBrain
     {
         if (!frame.Has<HFSMAgent>(hero) || !frame.Has<AiConfig>(hero)) return;
         if (frame.Assets.Find(frame.Get<AiConfig>(hero).BlackboardInitializer) is not { } initializer) return;
-        bool hasPlayers = HasPlayers(frame, frame.Get<CharacterData>(hero).TeamID);
-        HFSM.Init(frame, hero, initializer.ChooseGraph(frame.Config, isFoe: !hasPlayers));
+        int team = frame.Get<CharacterData>(hero).TeamID;
+        int helpers = frame.Config.TeamSize - CountPlayers(frame, Globals.GetOpposingTeam(team));
+        HFSM.Init(frame, hero, initializer.ChooseGraph(frame.Config, isFoe: !HasPlayers(frame, team), helpers));
         SetDefendTime(frame, hero, 1);
     }
 
     /// <summary>Whether a team has any players, even if they are absent.</summary>
-    internal static bool HasPlayers(Frame frame, int team)
+    internal static bool HasPlayers(Frame frame, int team) => CountPlayers(frame, team) > 0;
+
+    static int CountPlayers(Frame frame, int team)
     {
+        int count = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot)?.TeamID == team) return true;
-        return false;
+            if (frame.GetPlayerData(slot)?.TeamID == team) count++;
+        return count;
     }
 
     /// <summary>Returns the enemy that the bot hunts, or none.</summary>

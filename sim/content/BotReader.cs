@@ -4,8 +4,7 @@ namespace Velmora.Sim;
 
 /// <summary>
 /// Reads the bots' behaviour graph, and creates a version of it for each role and strength. The graph can contain words
-/// instead of numbers. Each role and strength then has its own values for these words. "flee+nerve" is the sum of two
-/// words.
+/// instead of numbers. Some words have another value for each role or strength. "flee+nerve" is the sum of two words.
 /// </summary>
 sealed class BotReader(DataFolder data)
 {
@@ -22,11 +21,14 @@ sealed class BotReader(DataFolder data)
         {
             var graphs = file["strengths"]!.Fields.ToDictionary(s => s.Name,
                 s => new AssetRef<BotGraph>(CreateGraph(s.Name, role).Id));
+            AssetRef<BotGraph> FindGraph(DataNode strength) => graphs[strength.Text];
+            BotStep ReadStep(DataNode step) => new([.. step["foes"]!.Items.Select(FindGraph)],
+                FindGraph(step["friends"]!), step["matches"] is { } matches ? (int)Fp.Parse(matches.Text) : int.MaxValue);
             data.Assets.Add(GetAssetName(role), new AIBlackboardInitializer
             {
-                Gentle = graphs["gentle"], Normal = graphs["normal"], Strong = graphs["strong"],
-                Ranked = [.. file["ranked"]!.Items.Select(step =>
-                    (graphs[step["foes"]!.Text], graphs[step["friends"]!.Text]))],
+                Gentle = graphs["gentle"], Strong = graphs["strong"],
+                Casual = [.. file["casual"]!.Items.Select(ReadStep)],
+                Ranked = [.. file["ranked"]!.Items.Select(ReadStep)],
             });
         }
     }
@@ -34,19 +36,22 @@ sealed class BotReader(DataFolder data)
     /// <summary>
     /// Reports unknown roles and strengths. Without this, a transition that is only for a misspelt role never happens.
     /// </summary>
+    /// <exception cref="DataException">A name or a table is missing, as in the data of older versions.</exception>
     void CheckNames()
     {
+        foreach (string table in (string[])["strengths", "casual", "ranked", "numbers", "roles", "states"])
+            if (file[table] == null) throw new DataException($"{file}: \"{table}\" is missing");
         string[] strengths = [.. file["strengths"]!.Fields.Select(s => s.Name)];
         string[] all = [.. strengths, .. file["roles"]!.Fields.Select(r => r.Name)];
-        foreach (var step in file["ranked"]!.Items)
-            foreach (string player in (string[])["foes", "friends"]) Require(step[player], strengths);
+        foreach (var step in file["casual"]!.Items.Concat(file["ranked"]!.Items))
+            foreach (var strength in step["foes"]!.Items.Append(step["friends"]!)) Require(strength, strengths);
         foreach (var (_, state) in file["states"]!.Fields)
             foreach (var transition in state["go"]?.Items ?? [])
                 foreach (var name in transition["only"]?.Items ?? []) Require(name, all);
 
-        static void Require(DataNode? name, string[] known)
+        static void Require(DataNode name, string[] known)
         {
-            if (name != null && !known.Contains(name.Text))
+            if (!known.Contains(name.Text))
                 throw new DataException($"{name}: there is no {name.Text}; choose one of {string.Join(", ", known)}");
         }
     }
@@ -55,8 +60,8 @@ sealed class BotReader(DataFolder data)
 
     BotGraph CreateGraph(string strength, string role)
     {
-        var numbersByWord = file["strengths"]![strength]!.Fields.Concat(file["roles"]![role]!.Fields)
-            .ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
+        var numbersByWord = file["numbers"]!.Fields.Concat(file["strengths"]![strength]!.Fields)
+            .Concat(file["roles"]![role]!.Fields).ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
         var states = file["states"]!.Fields;
         string[] events = [.. file["events"]!.Items.Select(e => e.Text)];
         string[] keys = [.. file["blackboard"]!.Fields.Select(k => k.Name)];

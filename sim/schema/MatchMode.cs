@@ -29,8 +29,8 @@ public enum BotSkill
 {
     Gentle,
 
-    /// <summary>Depends on the level of the match.</summary>
-    ByLevel,
+    /// <summary>Depends on the number of matches that the player has played.</summary>
+    ByExperience,
 
     /// <summary>Depends on the level of the match, which follows from the players' rank.</summary>
     ByRank,
@@ -118,15 +118,15 @@ public sealed record MatchMode(string Name, int TeamSize, Opponents Opponents, B
 #pragma warning disable CS8524   // undefined modes never occur, and a mode without a row must not compile
     static MatchMode Create(MatchModeType mode) => mode switch
     {
-        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, AgainstStrangers,
+        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByExperience, AgainstStrangers,
             new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
         MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, AgainstStrangers | Tickets,
             new(80, "信誉分小于{rankedCredit}分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
         MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, AgainstStrangers | Pot,
             new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
-        MatchModeType.AIMatching => new("人机匹配", 3, Opponents.Bots, ByLevel, Match | Credit),
-        MatchModeType.CreateRoom => new("创建房间", 3, RoomMembers, ByLevel, Match) { SpectatorSeats = 4 },
-        MatchModeType.Solo => new("单挑比赛", 1, RoomMembers, ByLevel, Match) { SpectatorSeats = 3 },
+        MatchModeType.AIMatching => new("人机匹配", 3, Opponents.Bots, ByExperience, Match | Credit),
+        MatchModeType.CreateRoom => new("创建房间", 3, RoomMembers, ByExperience, Match) { SpectatorSeats = 4 },
+        MatchModeType.Solo => new("单挑比赛", 1, RoomMembers, ByExperience, Match) { SpectatorSeats = 3 },
         MatchModeType.Practice => new("训练营", 1, Opponents.Bots, Gentle, Nothing),
         MatchModeType.NoviceGuidance => new("新手教学", 1, Opponents.Bots, Gentle, Tutorial)
     };

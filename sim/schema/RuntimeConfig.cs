@@ -45,7 +45,10 @@ public sealed partial class RuntimeConfig
     public bool IsSpawnMinion = true;
     public AssetRefShopInfo ShopInfo;
     public MatchModeType MatchModeType;
-    /// <summary>Level that decides how strong the bots are. See <see cref="BotSkill"/>.</summary>
+    /// <summary>
+    /// Level of the match, which decides how strong the bots are in ranked matches, and which heroes they play in quick
+    /// matches.
+    /// </summary>
     public int MatchLevel;
     public GameNetMode GameNetMode;
     /// <summary>Whether bots fill the empty seats.</summary>
@@ -59,7 +62,10 @@ public sealed partial class RuntimeConfig
     /// <summary>Whether all heroes of a team are the same. This is called clone mode.</summary>
     public bool IsClone;
 
-    /// <summary>Number of matches that the player who started this one has played. New players get easy bots.</summary>
+    /// <summary>
+    /// Number of matches that the player who started this one has played. In matches that aren't ranked, it decides how
+    /// strong the bots are.
+    /// </summary>
     public Fp TotalField;
     /// <summary>Language of the bots' names, such as "zh-CN".</summary>
     public string? LanguagesCode = "en";

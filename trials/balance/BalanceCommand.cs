@@ -20,9 +20,16 @@ static class BalanceCommand
     /// </summary>
     const int NewcomerMatches = 400;
 
-    const int Seats = 6, MaxMinutes = 45, StrongLevel = 3;
+    /// <summary>
+    /// Matches for each piece of equipment. With this number, a win rate can be off by 8 points by chance. To judge a
+    /// single piece, play more.
+    /// </summary>
+    const int EquipmentMatches = 40;
 
-    static readonly string[] Parts = ["matches", "hits", "duels", "newcomer"];
+    const int Seats = 6, StrongLevel = 3;
+    internal const int MaxMinutes = 45;
+
+    static readonly string[] Parts = ["matches", "hits", "duels", "newcomer", "equipment"];
 
     public static int Run(CommandLineOptions options)
     {
@@ -31,6 +38,8 @@ static class BalanceCommand
         var content = Content.Load();
         int includedHero = options.GetNumber("with", -1, 0, content.Heroes.Length - 1,
             description: "index of a hero to include in every match");
+        int piece = options.GetNumber("piece", 0, 0,
+            description: "number of the only piece of equipment to check, such as 3307, in all --matches");
         string? part = options.NextArgument("PART", $"one of {string.Join(", ", Parts)}; all by default");
         if (part != null && !Parts.Contains(part))
             throw new UsageException($"there is no part {part}; choose one of {string.Join(", ", Parts)}");
@@ -45,7 +54,10 @@ static class BalanceCommand
         }
         if (part is null or "duels") areGoalsMet &= PlayDuels(content, seed);
         if (part is null or "newcomer")
-            areGoalsMet &= NewcomerMatch.PrintAll(content, Math.Min(count, NewcomerMatches), seed);
+            areGoalsMet &= NewcomerGoals.PrintAll(content, Math.Min(count, NewcomerMatches), seed);
+        if (part is null or "equipment")
+            areGoalsMet &= EquipmentGoals.PrintAll(content, piece > 0 ? count : Math.Min(count, EquipmentMatches), seed,
+                piece);
         return areGoalsMet ? 0 : 1;
     }
 
@@ -82,7 +94,7 @@ static class BalanceCommand
     /// Draws the heroes of a match. Every second match has the same heroes as the one before, with the teams swapped.
     /// </summary>
     /// <param name="includedHero">hero to include in every match, even if it is never drawn at random; -1: none</param>
-    static int[] DrawHeroes(Content content, int seed, int match, int includedHero)
+    internal static int[] DrawHeroes(Content content, int seed, int match, int includedHero)
     {
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length)
             .Where(i => content.Heroes[i].CanBeRandom && i != includedHero)];

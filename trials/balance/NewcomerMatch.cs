@@ -1,89 +1,82 @@
 using Velmora.Sim;
 using Velmora.Engine;
-using static Velmora.Trials.Goal;
 
 namespace Velmora.Trials;
 
-/// <summary>
-/// Result of a match of a new player. Team mates and opponents are bots, as in a player's first matches.
-/// </summary>
-readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills,
-    int OpponentKills, int Coins)
+/// <summary>A match of players against bots. Bots also fill the free seats beside the players.</summary>
+/// <param name="Players">number of players, who are all in the same team</param>
+/// <param name="PlayedMatches">number of matches that they have played before</param>
+/// <param name="Level">level of the match</param>
+/// <param name="IsFair">
+/// whether the players are experienced but slow, instead of playing like <see cref="Newcomer"/>
+/// </param>
+readonly record struct NewcomerPlan(MatchModeType Mode, int Players, int PlayedMatches, int Level, bool IsFair);
+
+/// <summary>Result of a match of new players.</summary>
+readonly record struct NewcomerMatch(NewcomerPlan Plan, bool IsWon, double Minutes, int Kills, int Deaths,
+    int TeamKills, int OpponentKills, int Coins, FoeWatch[] Foes)
 {
     const int MaxMinutes = 45, Seats = 6;
 
-    /// <summary>The lowest rank level of each badge, except for the highest badge.</summary>
-    static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
+    /// <summary>The strength of bots that play like experienced but slow players.</summary>
+    const string FairStrength = "fair";
 
-    /// <summary>The number of earlier matches in the account of the simulated player.</summary>
-    const int PlayedMatches = 20;
-
-    /// <summary>
-    /// The goals: the largest drop of the win rate from one badge to the next, in percentage points, and the lowest win
-    /// rate with the first badge, in percent.
-    /// </summary>
-    const int MaxWinRateDrop = 25, MinFirstWins = 33;
-
-    public static bool PrintAll(Content content, int count, int seed)
+    public static NewcomerMatch Play(Content content, int seed, NewcomerPlan plan)
     {
-        double firstWins = 0, previousWins = 0, largestDrop = 0;
-        foreach (int rank in Ranks)
-        {
-            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered()
-                .Select(i => Play(content, i, rank)).ToArray();
-            double wins = matches.Percent(m => m.IsWon);
-            Console.WriteLine($"new player at rank {rank,2}: wins {wins:0} %, "
-                + $"{matches.Average(m => m.Minutes):0.0} minutes, team kills "
-                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.OpponentKills):0.0}, own kills "
-                + $"{matches.Average(m => m.Kills):0.0}, {matches.Average(m => m.Deaths):0.0} deaths, "
-                + $"{matches.Average(m => m.Coins):0} coins");
-            if (rank == Ranks[0]) firstWins = wins;
-            else largestDrop = Math.Max(largestDrop, previousWins - wins);
-            previousWins = wins;
-        }
-        bool areGoalsMet = Print(firstWins >= MinFirstWins,
-            $"ranked play: a new player wins one in three matches at the lowest rank: {firstWins:0} %");
-        areGoalsMet &= Print(largestDrop <= MaxWinRateDrop,
-            $"ranked play: no rank lowers the win rate by more than {MaxWinRateDrop} points: {largestDrop:0}");
-        return areGoalsMet;
-    }
-
-    static NewcomerMatch Play(Content content, int seed, int rank)
-    {
-        var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, MatchModeType.Qualifying).Config;
-        config.TotalField = PlayedMatches;
-        config.MatchLevel = config.Mode.LevelAt(rank);
+        var config = MatchPlan.OfClients(content, seed, plan.Players, Seats, plan.Mode).Config;
+        config.TotalField = plan.PlayedMatches;
+        config.MatchLevel = plan.Level;
         config.GameNetMode = GameNetMode.Local;
         config.LobbyTime = RuntimeConfig.ChoosingTime;
         int[] heroes = [.. content.Heroes.Where(static hero => hero.CanBeRandom).Select(static hero => hero.Index)];
-        int heroIndex = heroes[seed % heroes.Length];
+        new Random(seed).Shuffle(heroes);
         using var frame = content.NewMatch(config).FirstFrame();
         var input = new TickInput();
-        input.Slots[0].Record = new RuntimePlayer
-        {
-            // The hero isn't locked, so hero selection takes its full time, and the bots choose in that time.
-            TeamID = 0, HeroIndex = heroIndex, HeroName = config.BotName[heroIndex],
-            HeroPrototype = config.BotPrototypes[heroIndex], IsConfirmStartGame = true,
-        };
-        Newcomer? player = null;
-        EntityRef hero = default;
+        for (int slot = 0; slot < plan.Players; slot++)
+            input.Slots[slot].Record = new RuntimePlayer
+            {
+                // The hero isn't locked, so hero selection takes its full time, and the bots choose in that time.
+                TeamID = 0, HeroIndex = heroes[slot], HeroName = config.BotName[heroes[slot]],
+                HeroPrototype = config.BotPrototypes[heroes[slot]], IsConfirmStartGame = true,
+            };
+        var players = new Newcomer[plan.Players];
+        FoeWatch[] foes = [];
         while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < MaxMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
-            input.Slots[0] = default;
-            if (frame.Global.Status != GamePlayStatus.Game) continue;
-            if (player == null)
+            for (int slot = 0; slot < plan.Players; slot++)
             {
-                hero = HeroMovementSystem.GetHeroEntity(frame, 0);
-                player = new(hero, seed);
+                input.Slots[slot] = default;
+                if (frame.Global.Status != GamePlayStatus.Game) continue;
+                if (players[slot] == null)
+                {
+                    var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
+                    players[slot] = new(hero, seed + slot);
+                    if (plan.IsFair) HFSM.Init(frame, hero, FindFairGraph(content, heroes[slot]));
+                }
+                input.Slots[slot] = plan.IsFair ? new() { Flags = SlotTick.NotPresent }
+                    : players[slot].ChooseNextInput(frame);
             }
-            input.Slots[0] = player.ChooseNextInput(frame);
+            if (frame.Global.Status != GamePlayStatus.Game) continue;
+            if (foes.Length == 0) foes = FindFoes(frame);
+            foreach (var foe in foes) foe.Watch(frame);
         }
-        var scores = MatchScores.Of(frame, WatchedMatch.FindWinner(frame), hero);
+        var scores = MatchScores.Of(frame, WatchedMatch.FindWinner(frame), HeroMovementSystem.GetHeroEntity(frame, 0));
         var localHero = scores.LocalHero!;
         int coins = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, localHero.Did.HangUpTime,
             localHero.Score).Coin;
-        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, localHero.Did.HeroKills, localHero.Did.Deaths,
-            scores.Kills[0], scores.Kills[1], coins);
+        return new(plan, scores.IsWin, frame.Global.GameTime.ToDouble() / 60, localHero.Did.HeroKills,
+            localHero.Did.Deaths, scores.Kills[0], scores.Kills[1], coins, foes);
     }
+
+    static FoeWatch[] FindFoes(Frame frame)
+    {
+        var foes = new List<FoeWatch>();
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+            if (frame.Get<CharacterData>(hero).TeamID == 1) foes.Add(new(hero));
+        return [.. foes];
+    }
+
+    static AssetRef<BotGraph> FindFairGraph(Content content, int hero) =>
+        new(AssetId.Of($"bots/{FairStrength}/{content.Heroes[hero].Role.ToString().TrimEnd('s')}"));
 }

@@ -33,8 +33,9 @@ sealed class WatchedMatch
     /// <param name="level">
     /// level of the match, which decides how well the bots play, see <see cref="AIBlackboardInitializer"/>
     /// </param>
+    /// <param name="prepare">changes the heroes when play begins</param>
     public static WatchedMatch Play(Content content, int seed, int[] heroes, int maxMinutes,
-        MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
+        MatchModeType mode = MatchModeType.CreateRoom, int level = 0, Action<Frame>? prepare = null)
     {
         var plan = MatchPlan.OfBots(content, seed, heroes.Length, mode, level, heroes);
         using var frame = plan.CreateSetup(content).FirstFrame();
@@ -51,11 +52,14 @@ sealed class WatchedMatch
             for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot].Record = null;
             if (frame.Global.Status != GamePlayStatus.Game) continue;
             if (match.Heroes.Count == 0)
+            {
                 foreach (var entity in frame.With<PlayerData, CharacterData, Score>())
                 {
                     int slot = frame.Get<PlayerData>(entity).Player.Slot;
                     match.Heroes.Add(new(entity, heroes[slot], frame.Get<CharacterData>(entity).TeamID));
                 }
+                prepare?.Invoke(frame);
+            }
             foreach (var hero in match.Heroes) hero.Watch(frame);
             match.Story.Watch(frame);
             match.WatchPalaces(frame);

@@ -8,6 +8,9 @@ sealed class MatchPlan
 {
     public const int TickRate = 60;
 
+    /// <summary>Numbers of matches after which players meet normal and strong bots.</summary>
+    const int NormalBots = 100, StrongBots = 300;
+
     public required RuntimeConfig Config { get; init; }
     public int Players => (int)Config.PlayersCount;
 
@@ -22,6 +25,7 @@ sealed class MatchPlan
     /// <summary>
     /// Plans a match of bots, split evenly between the teams. If heroes are given, the bots play these.
     /// </summary>
+    /// <param name="level">level of the match; from 3 on, the bots are strong</param>
     public static MatchPlan OfBots(Content content, int seed, int bots, MatchModeType mode, int level, int[]? heroes)
     {
         var config = content.NewConfig();
@@ -33,7 +37,7 @@ sealed class MatchPlan
         config.AiPlayerCount = bots;
         config.IsFillAi = heroes == null;
         config.GameNetMode = GameNetMode.Local;
-        config.TotalField = FirstMatches.Count;   // Bots are easier in a player's first matches.
+        config.TotalField = level < 3 ? NormalBots : StrongBots;
         config.LobbyTime = 1;
         var plan = new MatchPlan { Config = config, ArePlayersAbsent = heroes != null };
         for (int i = 0; i < heroes?.Length; i++)

@@ -87,6 +87,19 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
     }
 }
 
+/// <summary>Whether the bot has hit something during the last seconds.</summary>
+public sealed unsafe class HasHit : BotDecision
+{
+    /// <summary>Seconds for which a hit counts.</summary>
+    public Fp Seconds = 2;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var unit = frame.Find<CharacterData>(entity);
+        return unit != null && frame.Tick - unit->AttackingFrame <= frame.TicksOf(Seconds);
+    }
+}
+
 /// <summary>Whether a dash is ready that needs no target.</summary>
 public sealed class HasDrift : BotDecision
 {

@@ -16,6 +16,21 @@ public sealed class CheckReactionTime : BotDecision
         AIUtils.CheckReactionTime(frame, entity, MinReactionTim, MaxReactionTim);
 }
 
+/// <summary>
+/// Whether the bot has reacted a moment ago. Slow bots miss most of what happens between two of their decisions.
+/// </summary>
+public sealed unsafe class IsAlert : BotDecision
+{
+    /// <summary>Maximum number of ticks since the last reaction. All bots that react quickly stay below it.</summary>
+    const int Moment = 30;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        var bot = frame.Find<AiConfig>(entity);
+        return bot != null && frame.Tick - bot->FrameNumber <= Moment;
+    }
+}
+
 /// <summary>Whether no enemy hero is near.</summary>
 public sealed unsafe class NoEnemyHeroAround : BotDecision
 {

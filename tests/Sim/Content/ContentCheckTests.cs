@@ -26,8 +26,8 @@ public class ContentCheckTests
     [InlineData("heroes/order.json", "\"huniu\"", "\"huni\"", "data/heroes/huni/hero.json is missing")]
     [InlineData("equipment/commodities.json", "[\"StrikeHard\"]", "[\"StrikeHarder\"]", "has no StrikeHarder")]
     [InlineData("map/garden.json", "\"fishfruit\"", "\"fruitfish\"", "no prototype map/fruitfish")]
-    [InlineData("bots/bots.json", "\"only\": [\"normal\"", "\"only\": [\"norml\"", "there is no norml")]
-    [InlineData("bots/bots.json", "\"foes\": \"mild\"", "\"foes\": \"mold\"", "there is no mold")]
+    [InlineData("bots/bots.json", "\"only\": [\"shy\"", "\"only\": [\"shi\"", "there is no shi")]
+    [InlineData("bots/bots.json", "\"foes\": [\"timid\"", "\"foes\": [\"timed\"", "there is no timed")]
     // invalid words and numbers
     [InlineData("heroes/yanke/hero.json", "\"Speed\": 16", "\"Sped\": 16", "has no \"Sped\"")]
     [InlineData("heroes/yanke/hero.json", "\"EnemyTeam, Destroy\"", "\"EnemyTeam Destroy\"",
