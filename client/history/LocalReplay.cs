@@ -32,7 +32,7 @@ public sealed class LocalReplay : Component
         {
             string? db = Text(ReplayDataManager.Db);
             var content = db == null || db == ReplayDataManager.PackedData
-                ? GameData.Content : Content.Load(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
+                ? GameData.Content : ReadData(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
             using var file = File.OpenRead(FileOf(ReplayDataManager.Replay));
             var log = TickLog.Load(file, new MatchRules(), out byte[] config);
             string checksums = Text(ReplayDataManager.Checksum) ?? "{}";
@@ -46,6 +46,23 @@ public sealed class LocalReplay : Component
 
         string FileOf(string name) => Path.Combine(folder, name + ReplayDataManager.Extension);
         string? Text(string name) => File.Exists(FileOf(name)) ? File.ReadAllText(FileOf(name)) : null;
+    }
+
+    /// <summary>
+    /// Reads the data of the version that has saved the replay. If this version can't read them, returns its own data.
+    /// </summary>
+    static Content ReadData(Dictionary<string, string> textsByPath)
+    {
+        try
+        {
+            return Content.Load(textsByPath);
+        }
+        catch (DataException error)
+        {
+            Log.Warning("The replay's data are from another version, so it is played with the current data: "
+                + error.Message.Split('\n')[0]);
+            return GameData.Content;
+        }
     }
 
     /// <summary>Plays the replay from the beginning. The selection of heroes is skipped.</summary>
@@ -80,7 +97,7 @@ public sealed class LocalReplay : Component
     }
 
     /// <summary>
-    /// Logs the first difference from the original match, which another version with other rules may cause.
+    /// Notifies the player of the first difference from the original match. Other versions have other rules for fights.
     /// </summary>
     void Compare(Frame frame)
     {
@@ -88,5 +105,6 @@ public sealed class LocalReplay : Component
             return;
         hasDiverged = true;
         Log.Error($"The replay differs from the original match, from tick {frame.Tick} or earlier");
+        MessagesUI.AddTo(Scene).AddMessage("录像来自其他版本，从这里开始与原比赛不同", "", MessageLevel.None);
     }
 }

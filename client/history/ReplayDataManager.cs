@@ -37,6 +37,11 @@ public static class ReplayDataManager
         };
     }
 
+    /// <summary>
+    /// Prevents a match from being saved, because something has changed it that its recording doesn't contain.
+    /// </summary>
+    public static void Discard(Session game) => checksumsByMatch.Value.Remove(game);
+
     /// <summary>Maximum number of replays. If the disk is full, fewer are kept.</summary>
     public const int MaxReplays = 50;
 

@@ -1,3 +1,4 @@
+using System.Text.RegularExpressions;
 using Velmora.Client.Match;
 using Velmora.Client.History;
 using Velmora.Client.Tests.Match;
@@ -133,6 +134,39 @@ public sealed class ReplayTests : IDisposable
             test.Run(seconds, FrameTime);
             return replay.Verified.Tick - firstTick;
         }
+    }
+
+    /// <summary>The rules of fights may have changed since, and this version may be unable to read the old data.</summary>
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Replay_of_another_version_says_where_it_differs_from_the_match(bool isDataReadable)
+    {
+        PlayAndLeave(20);
+        string data = Path.Combine(SavedReplays[0], "db.json"), sums = Path.Combine(SavedReplays[0], "checksum.json");
+        if (!isDataReadable) File.WriteAllText(data, """{ "bots/bots.json": "{}" }""");
+        File.WriteAllText(sums, Regex.Replace(File.ReadAllText(sums), ":[0-9]+", ":1"));
+        LocalReplay.Read(SavedReplays[0]).Play(test.App);
+        test.Run(3, FrameTime);
+        var toast = Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Toasts);
+        Assert.Equal("录像来自其他版本，从这里开始与原比赛不同", ((Widget)toast).Text);
+    }
+
+    /// <summary>The settings change the match directly, so the recording can't repeat it.</summary>
+    [Theory]
+    [InlineData(false, 1)]
+    [InlineData(true, 0)]
+    public void Practice_match_is_only_saved_if_its_minions_were_never_switched(bool isSwitched, int replayCount)
+    {
+        test.App.Scenes.Load(LocalMatch.CreateScene(GameData.Heroes[3], MatchModeType.Practice, 1, seed: 5));
+        test.Run(10, FrameTime);
+        foreach (string button in isSwitched ? (string[])["practiceBtn", "showMinion"] : [])
+        {
+            test.App.Stage.Tap(button);
+            test.Run(.1f, FrameTime);
+        }
+        GameManager.Leave(test.App);
+        Assert.Equal(replayCount, SavedReplays.Length);
     }
 
     /// <summary>Folders that aren't replays, and damaged replays, must do no harm.</summary>

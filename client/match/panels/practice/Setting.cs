@@ -1,4 +1,5 @@
 using Velmora.Client.Heroes;
+using Velmora.Client.History;
 using Velmora.Client.Settings;
 using Velmora.Sim;
 
@@ -110,12 +111,14 @@ public sealed partial class Setting : Component
 
     /// <summary>
     /// Turns minions on or off. Changes the configuration directly, because all frames share it and a practice match
-    /// has no other players.
+    /// has no other players. A recording doesn't contain this change.
     /// </summary>
     public void ChangeMinionToggle()
     {
         bool isShown = ToggleSetting(ref settingInfo.isShowMinion, "showMinion");
-        if (MatchSimulation.Predicted is { } frame) frame.Config.IsSpawnMinion = isShown;
+        if (MatchSimulation.Session is not { } match) return;
+        match.Predicted.Config.IsSpawnMinion = isShown;
+        ReplayDataManager.Discard(match);
     }
 
     // ---- help for the player, which needs commands to the simulation
