@@ -23,7 +23,8 @@ sealed class BotReader(DataFolder data)
                 s => new AssetRef<BotGraph>(CreateGraph(s.Name, role).Id));
             AssetRef<BotGraph> FindGraph(DataNode strength) => graphs[strength.Text];
             BotStep ReadStep(DataNode step) => new([.. step["foes"]!.Items.Select(FindGraph)],
-                FindGraph(step["friends"]!), step["matches"] is { } matches ? (int)Fp.Parse(matches.Text) : int.MaxValue);
+                FindGraph(step["friends"]!),
+                Matches: step["matches"] is { } matches ? (int)Fp.Parse(matches.Text) : int.MaxValue);
             data.Assets.Add(GetAssetName(role), new AIBlackboardInitializer
             {
                 Gentle = graphs["gentle"], Strong = graphs["strong"],

@@ -209,7 +209,8 @@ public sealed partial class LobbySystem
         var config = frame.Config;
         var firstMatches = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MaxHeroes];
-        bool usesFirstMatches = config.Mode is { BotStrength: BotSkill.ByExperience, Opponents: not Opponents.RoomMembers };
+        bool usesFirstMatches = config.Mode
+            is { BotStrength: BotSkill.ByExperience, Opponents: not Opponents.RoomMembers };
         int count;
         if (usesFirstMatches && config.TotalField < FirstMatches.Count)
             count = FillPool(pool, team == 0 ? firstMatches.Friends : firstMatches.Foes);

@@ -5,8 +5,8 @@ using static Velmora.Trials.Goal;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Checks that no piece of equipment is the right answer for everybody: a team whose heroes all buy the same large piece
-/// first, or wear the same boots, must not win much more often than a team with the recommended equipment.
+/// Checks that no piece of equipment is the right answer for everybody: a team whose heroes all buy the same large
+/// piece first, or wear the same boots, must not win much more often than a team with the recommended equipment.
 /// </summary>
 static class EquipmentGoals
 {
@@ -25,8 +25,8 @@ static class EquipmentGoals
             .OrderByDescending(static pair => pair.Wins).ToArray();
         foreach (var (index, wins) in winsByPiece) Console.WriteLine($"{index} first: wins {wins:0} %");
         return Print(winsByPiece.All(static pair => pair.Wins <= MaxWins),
-            $"no large piece and no boots are best for every hero: a team that buys them first wins at most {MaxWins} %: "
-                + $"{winsByPiece[0].Wins:0} % with {winsByPiece[0].Index}");
+            $"no large piece and no boots are best for every hero: a team that buys them first wins at most "
+                + $"{MaxWins} %: {winsByPiece[0].Wins:0} % with {winsByPiece[0].Index}");
     }
 
     static bool IsBoots(CommodityInfo info) =>

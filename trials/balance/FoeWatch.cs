@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Counts how often a bot looks broken: how often it neither fights back nor flees under fire, and how often it leaves a
-/// fight that it is winning. Slow reactions must not cause that.
+/// Counts how often a bot looks broken: how often it neither fights back nor flees under fire, and how often it leaves
+/// a fight that it is winning. Slow reactions must not cause that.
 /// </summary>
 sealed unsafe class FoeWatch(EntityRef hero)
 {

@@ -28,6 +28,12 @@ static class NewcomerGoals
     /// <summary>Further matches, in which players who still play like new ones should win this percentage.</summary>
     const int LaterMatches = 100, MinLaterWins = 25;
 
+    /// <summary>
+    /// Largest share of the time under fire in which opponents may do nothing about it, and of the time in won fights
+    /// in which they may leave, in percent. For the best bots, both are 1 to 3 %.
+    /// </summary>
+    const int MaxIdle = 10, MaxLeaving = 10;
+
     public static bool PrintAll(Content content, int count, int seed)
     {
         bool areGoalsMet = true;
@@ -58,13 +64,21 @@ static class NewcomerGoals
             (1, false) => "a new player", (1, true) => "a fair player",
             (_, false) => $"{players} new players", _ => $"{players} fair players",
         };
-        return Print(groups.All(group => group.Wins >= minWins && group.Wins <= maxWins),
+        double idle = GetShare(matches, static foe => foe.Idle, static foe => foe.UnderFire);
+        double leaving = GetShare(matches, static foe => foe.Leaving, static foe => foe.Winning);
+        bool areFoesAlive = Print(idle <= MaxIdle && leaving <= MaxLeaving,
+            $"{who}: opponents rarely do nothing under fire ({idle:0.0} %) or leave a fight that they win "
+                + $"({leaving:0.0} %)");
+        return areFoesAlive & Print(groups.All(group => group.Wins >= minWins && group.Wins <= maxWins),
             $"{who} from match {from + 1} to {to}: wins {minWins} to {maxWins} % in every mode and at every level: "
                 + $"{matches.Percent(m => m.IsWon):0} % ("
                 + string.Join(", ", groups.Select(group => $"{group.Name} {group.Wins:0}")) + "); "
                 + $"{matches.Average(m => m.Minutes):0.0} minutes, kills {matches.Average(m => m.TeamKills):0} : "
                 + $"{matches.Average(m => m.OpponentKills):0}");
     }
+
+    static double GetShare(NewcomerMatch[] matches, Func<FoeWatch, int> count, Func<FoeWatch, int> total) =>
+        100.0 * matches.Sum(m => m.Foes.Sum(count)) / Math.Max(1, matches.Sum(m => m.Foes.Sum(total)));
 
     static bool PrintRanked(Content content, int count, int seed)
     {

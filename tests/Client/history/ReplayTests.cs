@@ -136,7 +136,7 @@ public sealed class ReplayTests : IDisposable
         }
     }
 
-    /// <summary>The rules of fights may have changed since, and this version may be unable to read the old data.</summary>
+    /// <summary>The other version had other rules for fights, and perhaps data that this one can't read.</summary>
     [Theory]
     [InlineData(false)]
     [InlineData(true)]

@@ -17,7 +17,8 @@ public class StrengthTests
     {
         for (int level = 0; level <= 4; level++)
             Assert.Equal(ChooseFoe(MatchModeType.Matching, 1, 10, 2), ChooseFoe(mode, level, 10, 2));
-        Assert.Equal(4, new[] { 10, 50, 200, 500 }.Select(matches => ChooseFoe(mode, 1, matches, 2)).Distinct().Count());
+        int[] experience = [10, 50, 200, 500];
+        Assert.Equal(4, experience.Select(matches => ChooseFoe(mode, 1, matches, 2)).Distinct().Count());
     }
 
     [Fact]
