@@ -32,6 +32,12 @@ sealed class PostgresDatabase : Database
     /// </summary>
     const int MaxIdleMilliseconds = 5000;
 
+    /// <summary>
+    /// Keeps PostgreSQL from compiling queries and from starting processes for them. If it expects too many rows, that
+    /// takes half a second on a busy machine, and the queries themselves take milliseconds.
+    /// </summary>
+    const string ShortQueryOptions = "-c jit=off -c max_parallel_workers_per_gather=0";
+
     /// <summary>PostgreSQL's error code if it has ended an idle transaction.</summary>
     const string IdleTransactionEnded = "25P03";
 
@@ -61,7 +67,8 @@ sealed class PostgresDatabase : Database
             settings.GssEncryptionMode = GssEncryptionMode.Disable;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = MaxPreparedStatements;
         settings.Options =
-            $"{settings.Options} -c idle_in_transaction_session_timeout={MaxIdleMilliseconds}".TrimStart();
+            $"{settings.Options} -c idle_in_transaction_session_timeout={MaxIdleMilliseconds} {ShortQueryOptions}"
+                .TrimStart();
         source = NpgsqlDataSource.Create(settings);
     }
 
