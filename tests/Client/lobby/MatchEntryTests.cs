@@ -232,6 +232,27 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
+    public void Practice_continues_when_the_room_of_a_cancelled_search_has_found_a_match() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        string searchRoom = await FindMatchUnnoticed(device);
+        Menu.PopUp.Cancel();
+        Menu.PlayGame((int)MatchModeType.Practice);
+        await device.Until(static () => RunningMatches.Current != null);
+        var practice = RunningMatches.Current;
+        Assert.Equal("", ServerMatch.IdOf(practice));
+        await device.Until(() => CurrentLobby.Facts.Seat?.Activity?.Match == searchRoom);
+        int requestCount = CountRequests();
+        device.Screen.Run(5, .05f);
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
+        device.Screen.Run(5, .05f);
+        Assert.Equal((practice, requestCount), (RunningMatches.Current, CountRequests()));
+
+        int CountRequests() => device.RequestNames.Count(static name => name == nameof(LeaveRoom));
+    });
+
+    [Fact]
     public void Entering_a_match_is_repeated_after_a_rate_limit() => TestDevice.Play(async device =>
     {
         device.Disruption = Disruption.Refuse(nameof(EnterMatch), CloudError.RateLimited, times: 2);
@@ -277,20 +298,27 @@ public sealed class MatchEntryTests
         TestDevice.Play(async device =>
     {
         await OpenHome(device);
+        await FindMatchUnnoticed(device);
+        Menu.PopUp.Cancel();
+        Assert.True(Menu.IsAtHome);
+        await device.Until(static () => RunningMatches.Current != null);
+    });
+
+    /// <summary>Searches until the server has found a match. The client is paused, so it doesn't notice it.</summary>
+    /// <returns>the name of the match</returns>
+    static async Task<string> FindMatchUnnoticed(TestDevice device)
+    {
         var other = await TestFriend.SignInFriend(device);
         Menu.AIMatchPlay();
         string searchRoom = await FindSearchRoom(device, Player.ObjectId);
         string otherTeamRoom = await other.Search(MatchModeType.AIMatching);
-        // This client is paused, so it doesn't notice that the match starts.
         await Wait.Until(() =>
         {
             device.ServerTime.MatchTime.KeepRunning();
             return other.HasReceived(otherTeamRoom, properties => properties.Get(RoomProperties.Match) == searchRoom);
         });
-        Menu.PopUp.Cancel();
-        Assert.True(Menu.IsAtHome);
-        await device.Until(static () => RunningMatches.Current != null);
-    });
+        return searchRoom;
+    }
 
     [Fact]
     public void Mode_tapped_on_a_slow_connection_doesnt_start_after_another_page_was_opened() =>
