@@ -21,16 +21,24 @@ public static class PendingPurchase
     /// </summary>
     public static (string Hero, string Skin)? Pack
     {
-        get => storage.Value == null || !storage.Value.Has(Hero) || !storage.Value.Has(Skin)
-            || storage.Value.GetText(Account) != UserManager.Instance.ObjectId ? null
-            : (storage.Value.GetText(Hero), storage.Value.GetText(Skin));
+        get
+        {
+            if (storage.Value is not { } device || !device.Has(Hero) || !device.Has(Skin)) return null;
+            bool isOwn = device.GetText(Account) == UserManager.Instance.ObjectId;
+            return isOwn ? (device.GetText(Hero), device.GetText(Skin)) : null;
+        }
         set
         {
-            foreach (var (key, text) in ((string, string?)[])[(Hero, value?.Hero), (Skin, value?.Skin),
-                (Account, value == null ? null : UserManager.Instance.ObjectId)])
-                if (text == null) storage.Value?.Delete(key);
-                else storage.Value?.SetText(key, text);
+            Store(Hero, value?.Hero);
+            Store(Skin, value?.Skin);
+            Store(Account, value == null ? null : UserManager.Instance.ObjectId);
             storage.Value?.Save();                              // the client may crash right after the payment
         }
+    }
+
+    static void Store(string key, string? text)
+    {
+        if (text == null) storage.Value?.Delete(key);
+        else storage.Value?.SetText(key, text);
     }
 }

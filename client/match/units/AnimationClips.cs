@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class AnimationSystem
 {
     /// <summary>Attacks that take no longer than this many seconds play no clip.</summary>
-    static readonly Fp MinAttackTime = Fp.FromRaw(654);
+    static readonly Fp MinAttackTime = Fp.FromRaw(654);   // 0.01
 
     /// <summary>Returns whether the unit's drawing has this clip.</summary>
     public bool IsContains(string name) => Clip.HasClip(name);

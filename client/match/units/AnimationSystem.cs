@@ -11,7 +11,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe partial class AnimationSystem : Component
 {
     /// <summary>Units slower than this are shown standing.</summary>
-    public static readonly Fp MinMovingSpeed = Fp.FromRaw(3276);
+    public static readonly Fp MinMovingSpeed = Fp.FromRaw(3276);   // 0.05
 
     /// <summary>
     /// A walking speed, and the rate of the walk clip that fits this speed: the feet don't slide over the ground.
