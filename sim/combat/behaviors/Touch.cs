@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 public unsafe partial struct ItemData
 {
     /// <summary>Distance within which the object touches a wall.</summary>
-    internal static readonly Fp WallRadius = Fp.FromRaw(21845);
+    internal static readonly Fp WallRadius = Fp.FromRaw(21845);   // 1 / 3
 
     /// <summary>
     /// Whether the object only affects its target, and the touched unit is another one. The object then passes through

@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 // after a moment, the grace time.
 readonly unsafe ref partial struct Hero
 {
-    static readonly Fp RightAngle = Fp.FromRaw(102944);
+    static readonly Fp RightAngle = Fp.FromRaw(102944);   // 90 degrees in radians, rounded up
 
     /// <summary>Distance to the target above which the hero turns back without a grace time.</summary>
     static readonly Fp TurnBackRange = (Fp)3.5;

@@ -27,13 +27,13 @@ public sealed unsafe class KCCSettings : Asset
     [Unread] public Fp BaseSpeed = 2, Acceleration = 10;
     [Unread] public bool Debug;
 
-    static readonly Fp RightAngle = Fp.FromRaw(102943);
+    static readonly Fp RightAngle = Fp.FromRaw(102943);   // 90 degrees in radians, rounded down
 
     /// <summary>
     /// If the squared length of the movement along an obstacle is below this value, the unit walks straight at the
     /// obstacle and stops.
     /// </summary>
-    static readonly Fp NoTangent = Fp.FromRaw(7);
+    static readonly Fp NoTangent = Fp.FromRaw(7);   // 0.0001
 
     /// <summary>
     /// If the part of a movement that points at an obstacle is at most this long, the unit passes the obstacle without

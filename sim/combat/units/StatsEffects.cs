@@ -11,7 +11,7 @@ public unsafe partial struct CharacterData
     /// Share of the speed that slows can take away with their full effect. Beyond this share, slows only have half of
     /// their effect.
     /// </summary>
-    static readonly Fp FullSlow = Fp.FromRaw(26215);
+    static readonly Fp FullSlow = Fp.FromRaw(26215);   // 40 %
 
     /// <summary>Applies an effect to one of the unit's stats, or undoes it.</summary>
     /// <param name="owner">unit that gets the credit; it may not exist any more</param>

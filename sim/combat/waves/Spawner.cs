@@ -16,7 +16,7 @@ public unsafe partial struct Spawner
     static readonly Fp SpeedBonus = (Fp)0.1, LateSpeedBonus = (Fp)0.2;
 
     /// <summary>Seconds until a dead minion disappears.</summary>
-    static readonly Fp TimeToVanish = Fp.FromRaw(87381);
+    static readonly Fp TimeToVanish = Fp.FromRaw(87381);   // 4 / 3
 
     /// <summary>Whether the spawner creates neutral creatures instead of minions.</summary>
     public readonly bool SpawnsCreatures => TeamID < 0;
