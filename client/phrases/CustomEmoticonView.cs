@@ -5,8 +5,6 @@ namespace Velmora.Client.Phrases;
 /// </summary>
 public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emoticons)
 {
-    const float LockedAlpha = .4f;
-
     public override string RestoreLabel => "清空";
     protected override string RestoreQuestion => "是否清空局内表情";
     protected override string NothingChosenMessage => "请选择添加表情";
@@ -38,6 +36,5 @@ public sealed class CustomEmoticonView() : CustomSchemeView(QuickChatSet.Emotico
     {
         Show(row, id);
         row.Find("lockObj").Visible = IsLocked(id);
-        row.Find("icon").Alpha = IsLocked(id) ? LockedAlpha : 1;
     }
 }

@@ -91,12 +91,10 @@ sealed class BackupInheritView
     void Show(Node row, InheritInfoAsset piece)
     {
         var heirloom = HeirloomSets.FindOwned(piece.PieceId) ?? new() { id = piece.PieceId, level = 1 };
-        bool isFound = IsFound(piece);
         row.Find<Widget>("bg").Look = InheritItem.GetCellLook(piece);
         row.Find<Widget>("iconImg").Look = InheritItem.GetImageLook(piece);
-        row.Find("iconImg").Alpha = isFound ? 1 : .35f;
         row.Find<Widget>("levelTxt").Text = Numbers.Format(heirloom.level);
-        row.Find("unLock").Visible = !isFound;
+        row.Find("unLock").Visible = !IsFound(piece);
         row.Find("equipped").Visible = piece.PieceId == equippedId;
         row.Find("selectionFrame").Visible = piece == shownPiece;
         InheritItem.ShowProgress(row.Find<Widget>("progressBar"), row.Find<Widget>("progressValueTxt"), heirloom);
