@@ -1,12 +1,14 @@
+using Velmora.Client.Match;
+
 namespace Velmora.Client.Lobby;
 
 /// <summary>The chat of a room, in the widgets "chatItemParent" and "chatInputField".</summary>
 sealed class RoomChatView : Component
 {
-    const float LineHeight = 44;
+    const float LineMargin = 5;
 
-    readonly ScrollList lines =
-        new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
+    readonly ScrollList list = new() { Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
+    ChatLines lines = null!;
     TextField field = null!;
 
     IReadOnlyList<string> messages = [];
@@ -19,10 +21,10 @@ sealed class RoomChatView : Component
         var sample = (Widget)place.Children[0];
         var (size, style) = (sample.Size, sample.Style);
         foreach (var child in place.Children.ToArray()) child.Destroy();
-        lines.Size = lines.DesignSize = place.Size;
-        lines.CreateRow = () => new Widget { Size = size, Style = style };
-        lines.Bind = (row, i) => ((Widget)row).Text = messages[i];
-        place.Add(lines);
+        list.Size = list.DesignSize = place.Size;
+        list.CreateRow = () => new Widget { Size = size, Style = style, Padding = new(0, LineMargin, 0, LineMargin) };
+        lines = new(list, isNewestFirst: false);
+        place.Add(list);
 
         field = new(Node.Find<Widget>("chatInputField"));
         field.Submitted += _ =>
@@ -41,8 +43,8 @@ sealed class RoomChatView : Component
     {
         var newMessages = Lobby.RoomTalk;
         if (newMessages.SequenceEqual(messages)) return;
-        (messages, lines.Count) = (newMessages, newMessages.Count);
-        lines.Refresh();
-        lines.ScrollToEnd();
+        messages = newMessages;
+        lines.Show(messages);
+        list.ScrollToEnd();
     }
 }

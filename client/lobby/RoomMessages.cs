@@ -25,7 +25,7 @@ public sealed class RoomMessages(GameLobby lobby)
     /// </summary>
     public IReadOnlyList<string> Lines =>
         [.. lines, .. unconfirmedMessages.Select(text =>
-            $"<color={Grey}>{PlayerName}：{RichText.Escape(text)}{SendingMark}</color>")];
+            $"<color={Grey}>{PlayerName}{LocalizationUtil.Colon}{RichText.Escape(text)}{SendingMark}</color>")];
 
     static string PlayerName => RichText.Escape(UserManager.Instance.UserName);
     string SendingMark => lobby.Navigator.IsOffline ? $"  ({MenuManager.Localization("正在发送")})" : "";
@@ -55,7 +55,7 @@ public sealed class RoomMessages(GameLobby lobby)
             ? player?.Properties.Get(PlayerProperties.Side) ?? PlayerProperties.SpectatorSide : 0;
         string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
         string text = RichText.Escape(SensitiveWordsManager.Mask(message.Text));
-        lines.Add($"<color={colour}>{RichText.Escape(message.NickName)}：</color>{text}");
+        lines.Add($"<color={colour}>{RichText.Escape(message.NickName)}{LocalizationUtil.Colon}</color>{text}");
         if (lines.Count > MaxLines) lines.RemoveAt(0);
     }
 

@@ -310,8 +310,8 @@ public sealed class TextBlock
     }
 
     /// <summary>
-    /// Returns whether a letter in a colour of its own is hard to read on the text's background. Dark texts are on light
-    /// backgrounds, where all colours are. On dark backgrounds, only the darker colours are.
+    /// Returns whether a letter in a colour of its own is hard to read on the text's background. Dark texts are on
+    /// light backgrounds, where all colours are. On dark backgrounds, only the darker colours are.
     /// </summary>
     bool NeedsOutline(in Letter letter) => letter.Colour is { } colour
         && (style!.Colour.R < 90 || .3f * colour.R + .59f * colour.G + .11f * colour.B < 185);

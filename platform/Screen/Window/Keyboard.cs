@@ -30,7 +30,9 @@ public sealed class Keyboard(Stage stage)
     /// <summary>Whether the key went down while Ctrl was held, even in a text field.</summary>
     public bool IsCommand(Key key) => IsControlDown && pressedKeys.Contains(key);
 
-    /// <summary>Whether Ctrl is held without Alt. Windows reports AltGr, which types letters, as Ctrl and Alt.</summary>
+    /// <summary>
+    /// Whether Ctrl is held without Alt. Windows reports AltGr, which types letters, as Ctrl and Alt.
+    /// </summary>
     bool IsControlDown => keysDown.Any(IsControl) && !keysDown.Any(IsAlt);
 
     /// <summary>On a Mac, the Command key counts, too.</summary>

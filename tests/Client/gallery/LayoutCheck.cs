@@ -9,8 +9,8 @@ namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
 /// Finds layout errors of a screen, in windows of several shapes. Texts must be complete, readable and translated.
-/// Images must exist. Buttons must be large enough for a finger. Widgets must stay in the window and must not overlap. A
-/// screen that fills the first window must fill all others.
+/// Images must exist. Buttons must be large enough for a finger. Widgets must stay in the window and must not overlap.
+/// A screen that fills the first window must fill all others.
 /// </summary>
 sealed partial class LayoutCheck(App app)
 {

@@ -154,7 +154,8 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Team_chat_leaves_a_rejected_message_in_the_field() => TestDevice.Play(async device =>
+    public void Team_chat_keeps_a_rejected_message_in_the_field_and_has_room_for_long_ones() => TestDevice.Play(
+        async device =>
     {
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Matching);
@@ -163,9 +164,17 @@ public sealed class HomeTests
         var field = (TextField)device.Screen.App.Stage.Focus!;
         device.Press(Key.Enter);
         Assert.Equal(("Bitch", 0), (field.Text, MenuManager.Instance.RoomTalk.Count));
-        device.Type("chatInputField", "Miau");
-        device.Press(Key.Enter);
-        Assert.Equal(("", 1), (field.Text, MenuManager.Instance.RoomTalk.Count));
+        foreach (string message in (string[])["Miau", new('喵', 150), "Miau"])
+        {
+            device.Type("chatInputField", message);
+            device.Press(Key.Enter);
+        }
+        Assert.Equal(("", 3), (field.Text, MenuManager.Instance.RoomTalk.Count));
+        device.Screen.Run(.1f, .05f);
+        var chat = device.Screen.App.Scenes.All[^1].Root.FindAll<Node>("chatItemParent").First(static n => n.IsShown);
+        var lines = chat.Children[0].Children[0].Children.Cast<Widget>().ToArray();
+        for (int i = 1; i < lines.Length; i++)
+            Assert.True(lines[i].TextBounds.Y >= lines[i - 1].TextBounds.Bottom, "a long message covers its neighbour");
     });
 
     [Fact]

@@ -25,7 +25,7 @@ public sealed class SdlInputTests
     [DllImport("SDL2")] static extern int SDL_Init(uint systems);
     [DllImport("SDL2")] static extern int SDL_PushEvent(byte[] sdlEvent);
 
-    /// <summary>Sends an event to the game, as the system does. Returns whether other code may handle it, too.</summary>
+    /// <summary>Sends an event to the game. Returns whether other code may handle it, too.</summary>
     static bool Send(int type, string text = "", int key = 0)
     {
         const int eventSize = 56, textOffset = 12, keyOffset = 20;
@@ -36,7 +36,7 @@ public sealed class SdlInputTests
         return SDL_PushEvent(sdlEvent) == 1;
     }
 
-    /// <summary>On macOS, the game gets the Enter with which players choose characters. It must not send a message.</summary>
+    /// <summary>On macOS, the game also gets the Enter with which players choose characters.</summary>
     [Fact]
     public void Enter_belongs_to_the_input_method_until_letters_have_become_characters()
     {

@@ -17,6 +17,14 @@ sealed class ChatLines
         list.CreateRow = () => page;                              // one long row, so that the list scrolls as usual
     }
 
+    /// <summary>Replaces all lines.</summary>
+    public void Show(IEnumerable<string> texts)
+    {
+        foreach (var line in page.Children.ToArray()) line.Destroy();
+        page.Size.Y = 0;
+        foreach (string text in texts) Add(text);
+    }
+
     public void Add(string text)
     {
         var line = (Widget)createLine();
