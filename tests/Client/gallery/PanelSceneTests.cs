@@ -143,6 +143,7 @@ public sealed class PanelSceneTests
         void CheckLayout()
         {
             test.Run(.8f, .1f);                          // until everything has slid into place
+            if (!test.App.Scenes.All.Contains(scene)) return;        // the button has started a match
             foreach (var layer in scene.Root.Children.SkipWhile(layer => layer != panel.Widgets).ToArray())
                 foreach (string error in check.FindErrors(layer)) report(error);
             panel.Widgets.MoveToFront();                     // so that windows above the panel don't hide its buttons
