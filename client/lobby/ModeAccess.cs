@@ -50,7 +50,9 @@ public sealed class ModeAccess(GameLobby lobby)
         return row.AcceptsCredit(Player.CreditScore) ? null : row.CreditRequirement!.Refusal;
     }
 
-    /// <summary>Returns whether the player's credit score is high enough for this mode. If not, shows the reason.</summary>
+    /// <summary>
+    /// Returns whether the player's credit score is high enough for this mode. If not, shows the reason.
+    /// </summary>
     bool CheckCredit(MatchModeType mode)
     {
         if (FindCreditProblem(mode) is not { } refusal) return true;

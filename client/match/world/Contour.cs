@@ -28,8 +28,8 @@ sealed class Contour(EntityView hero)
     Vector2 feetInFigure;
 
     /// <summary>
-    /// The part of the picture that contains the hero, as shares of its size. Drawing the whole picture would cost twice
-    /// as much.
+    /// The part of the picture that contains the hero, as shares of its size. Drawing the whole picture would cost
+    /// twice as much.
     /// </summary>
     Box drawnArea;
 

@@ -12,8 +12,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
 
     /// <summary>
     /// Side of a small page in pixels. Creating a large page delays a rendered frame. Large pages are therefore created
-    /// in advance: while pictures are being prepared, as before a match, or in quiet moments. If no large page is ready,
-    /// a small page is created.
+    /// in advance: while pictures are being prepared, as before a match, or in quiet moments. If no large page is
+    /// ready, a small page is created.
     /// </summary>
     const int SmallPageSize = 1024;
 

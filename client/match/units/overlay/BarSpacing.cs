@@ -123,8 +123,8 @@ public sealed class BarSpacing : Component
     }
 
     /// <summary>
-    /// Moves a bar to whole pixels. Otherwise each of its parts would be rounded by itself, and they would shake against
-    /// each other while the unit walks.
+    /// Moves a bar to whole pixels. Otherwise each of its parts would be rounded by itself, and they would shake
+    /// against each other while the unit walks.
     /// </summary>
     void AlignToPixels(Node bar)
     {

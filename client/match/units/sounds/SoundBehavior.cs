@@ -70,7 +70,8 @@ static class UnitSounds
         SoundTrigger Hold(string name)
         {
             var hold = Sound(TriggerType.SfxHold, name + "_hold");
-            if (hold.Feedbacks?.Feedbacks is [SoundFeedback sound] feedbacks) feedbacks.Add(new SoundFadeFeedback(sound));
+            if (hold.Feedbacks?.Feedbacks is [SoundFeedback sound] feedbacks)
+                feedbacks.Add(new SoundFadeFeedback(sound));
             return hold;
         }
 
