@@ -61,8 +61,9 @@ sealed class BotReader(DataFolder data)
 
     BotGraph CreateGraph(string strength, string role)
     {
-        var numbersByWord = file["numbers"]!.Fields.Concat(file["strengths"]![strength]!.Fields)
-            .Concat(file["roles"]![role]!.Fields).ToDictionary(f => f.Name, f => Fp.Parse(f.Value.Text));
+        var numbersByWord = new Dictionary<string, Fp>();
+        foreach (var table in (DataNode[])[file["numbers"]!, file["strengths"]![strength]!, file["roles"]![role]!])
+            foreach (var (word, number) in table.Fields) numbersByWord[word] = Fp.Parse(number.Text);
         var states = file["states"]!.Fields;
         string[] events = [.. file["events"]!.Items.Select(e => e.Text)];
         string[] keys = [.. file["blackboard"]!.Fields.Select(k => k.Name)];

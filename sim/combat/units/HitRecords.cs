@@ -62,18 +62,28 @@ unsafe ref partial struct HealthChange
         if (inventory != null && !IsSideEffect && (!item.IsOrdinaryAttack || target == item.Target))
         {
             Fp bonus = effect.EquipmentEffectBonus > 0 ? effect.EquipmentEffectBonus : item.EquipmentEffectBonus;
-            var hits = frame.Open(inventory->CauseDamages);
-            hits.Add(hit with { EquipmentEffectBonus = bonus });
-            if (unit.Type == UnitType.Hero)
-            {
-                // Equipment skills with a cooldown only react to the first hit.
-                (hits[0], hits[^1]) = (hits[^1], hits[0]);
-                frame.Open(inventory->CauseDamageFrameNumber).Add(frame.Tick);
-            }
+            AddHit(frame.Open(inventory->CauseDamages), hit with { EquipmentEffectBonus = bonus });
+            if (unit.Type == UnitType.Hero) frame.Open(inventory->CauseDamageFrameNumber).Add(frame.Tick);
         }
         passive = frame.Find<PassiveAbility>(owner);
         if (passive != null && !item.IsPassiveSkill && !passive->CauseDamages.IsNone)
             frame.Open(passive->CauseDamages).Add(hit with { IsEquipSkill = item.IsEquipSkill });
+    }
+
+    /// <summary>
+    /// Adds a hit for equipment. If several objects of a skill hit the same unit together, they count as one hit.
+    /// </summary>
+    readonly void AddHit(ListView<DamageInfo> hits, in DamageInfo hit)
+    {
+        foreach (ref var other in hits)
+            if (other.Target == hit.Target && other.IsOrdinaryAttack == hit.IsOrdinaryAttack)
+            {
+                other = hit;
+                return;
+            }
+        hits.Add(hit);
+        // Equipment skills with a cooldown only react to the first hit, so that should be one on a hero.
+        if (unit.Type == UnitType.Hero) (hits[0], hits[^1]) = (hits[^1], hits[0]);
     }
 
     readonly void CountScore()
