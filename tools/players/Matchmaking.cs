@@ -87,10 +87,21 @@ sealed partial class PlayerWithoutWindow
     {
         var matchMode = MatchMode.Of(mode);
         requestTime = Stopwatch.GetTimestamp();
-        if (matchMode.HasTeamRoom && IsFollower) Lobby.JoinFriend((await GetInvitation())!, mode);
+        if (matchMode.HasTeamRoom && IsFollower) await EnterFriendsRoom((await GetInvitation())!);
         else if (matchMode.Opponents == Opponents.RoomMembers) await OpenRoom();
         else Lobby.PlayGame((int)mode);
         await WaitUntil(static () => State is not LobbyState.Home, "the lobby");
+    }
+
+    /// <summary>Enters the room of a friend, who may have invited the player faster than the room has noticed.</summary>
+    async Task EnterFriendsRoom(string room)
+    {
+        const int MaxAttempts = 5;
+        for (int attempt = 0; attempt < MaxAttempts && State is LobbyState.Home; attempt++)
+        {
+            Lobby.JoinFriend(room, mode);
+            await WaitUntil(static () => MenuManager.Room != null || State is LobbyState.Home, "the friend's room");
+        }
     }
 
     /// <summary>The first player opens a room. The others find it in the list, or by its access code.</summary>
