@@ -31,6 +31,14 @@ public sealed class GiftCommandTests
     }
 
     [Fact]
+    public async Task Misspelt_command_lists_all_commands_even_without_a_database()
+    {
+        var exception = await Assert.ThrowsAsync<FormatException>(static () =>
+            OperatorCommands.Run(["giv", "Mimi", "500", "Sorry"], "/nowhere/cats.db"));
+        Assert.Contains("velmora-server give PLAYER", exception.Message);
+    }
+
+    [Fact]
     public async Task Limited_gift_code_keeps_half_for_accounts_that_have_played()
     {
         var clock = new Clock();

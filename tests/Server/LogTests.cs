@@ -122,6 +122,24 @@ public sealed class LogTests
         Assert.InRange(entries.Count, 3, 20);
     }
 
+    /// <summary>The operator has opened the port only for TCP.</summary>
+    [Fact]
+    public async Task Log_explains_why_nobody_can_reach_a_match()
+    {
+        var entries = new List<string>();
+        var clock = TimeProvider.System;
+        using var relay = RelayPort.Create(0, clock, speed: 1000, new(clock), CreateListLogger(entries))!;
+        relay.AddMatch(new("m", [], 1, 0, isMoved: false, relay.Enqueue, CreateListLogger(entries))
+        {
+            ApplyChoices = static (_, _) => Task.FromResult<Sim.RuntimePlayer[]>([]),
+            GetPaidStake = static _ => Task.FromResult(0)
+        });
+        await Wait.Until(() =>
+        {
+            lock (entries) return entries.Exists(entry => entry.Contains($"port {relay.Port} is open for UDP"));
+        });
+    }
+
     [Fact]
     public void Log_includes_library_warnings_but_no_noise()
     {
@@ -131,6 +149,8 @@ public sealed class LogTests
         log.CreateLogger("Polly").LogError(new Orleans.Runtime.SiloUnavailableException("it is gone"), "a call failed");
         var kestrel = log.CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
         kestrel.LogInformation("a client has connected");
+        kestrel.LogWarning(new EventId(22, "HeartbeatSlow"), "the machine is busy");
+        log.CreateLogger("Orleans.Runtime.Scheduler.WorkItemGroup").LogWarning("the machine is busy");
         kestrel.LogWarning("the clock jumped");
         Assert.EndsWith("warning Microsoft.AspNetCore.Server.Kestrel: the clock jumped", Assert.Single(entries));
     }

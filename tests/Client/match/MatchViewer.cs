@@ -134,6 +134,9 @@ sealed class MatchViewer : IDisposable
         }
         string unit = $"{view.Entity.Index} {view.Prototype?.GetNote("Look")} ";
         Add(screen, unit, view);
+        // Only shots are drawn in their direction. The others have it from a unit that was thrown into the air.
+        if (view is PooledEntityView { Kind: not EffectKind.Shot })
+            screen.Remove(unit + nameof(PooledEntityView.Direction));
         Add(screen, unit, clip);
         screen[unit + "wears"] = look;
         screen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.ClipPlayer!.Puppet.Name)
