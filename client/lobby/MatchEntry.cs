@@ -121,7 +121,7 @@ public sealed class MatchEntry(GameLobby lobby)
 
         string GetReason(Exception exception) => exception switch
         {
-            CloudException { Code: CloudError.AlreadyDone } => "",       // the player has decided it and needs no message
+            CloudException { Code: CloudError.AlreadyDone } => "", // the player has decided it, which needs no message
             { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(exception.Message),
             CloudException { Code: CloudError.NotFound } when isReturning || MatchMode.Of(match.Mode).HasTeamRoom =>
                 LobbyState.Match.GetEndMessage(exception.Message),
