@@ -93,7 +93,9 @@ sealed partial class PlayerWithoutWindow
         await WaitUntil(static () => State is not LobbyState.Home, "the lobby");
     }
 
-    /// <summary>Enters the room of a friend, who may have invited the player faster than the room has noticed.</summary>
+    /// <summary>
+    /// Enters the room of a friend, who may have invited the player faster than the room has noticed.
+    /// </summary>
     async Task EnterFriendsRoom(string room)
     {
         const int MaxAttempts = 5;

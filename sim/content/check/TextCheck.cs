@@ -72,7 +72,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             if (cells.Length != ColumnCount || cells[..5].Any(string.IsNullOrWhiteSpace))
                 ReportLine($"a row needs {ColumnCount} cells separated by tabs: the term, four languages and a note; "
                     + $"this one has {cells.Count(c => c.Length > 0)}");
-            else if (!terms.Add(cells[0]) && cells[0] != "term") ReportLine($"{cells[0]} is listed twice; choose another name");
+            else if (!terms.Add(cells[0]) && cells[0] != "term")
+                ReportLine($"{cells[0]} is listed twice; choose another name");
             else if (cells[1..5].Select(GetPlaceholders).Distinct().Count() > 1)
                 ReportLine("the same {0} and {names} must appear in all languages");
             else if (reference == null && WordPattern().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
