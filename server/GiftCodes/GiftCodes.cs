@@ -79,16 +79,20 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
         if (await RowStore.Has<GiftCodeUse>(transaction, useId)) return new(UsedCode, []);
         int useCount = gift.most == null ? 0 : await CountUses(transaction, row);
         if (useCount >= gift.most) return new(NoneLeft, []);
-        // The second half of the uses is reserved for accounts that have played a match. Otherwise somebody with many
-        // new accounts could take them all. Anybody can redeem a code for a single player.
-        if (useCount > 0 && useCount >= gift.most / 2 && !await Accounts.HasPlayed(transaction, accountId))
-            return new(PlayFirst, []);
+        if (await MustPlayFirst(transaction, accountId, gift, useCount)) return new(PlayFirst, []);
         // The player may be redeeming the code on another device at the same moment.
         if (await store.Add(transaction, row.Id, new GiftCodeUse(), useId) == null) return new(UsedCode, []);
         await GrantPrizes(transaction, accountId, gift.prizes);
-        if (gift.most != null) await AddUse(transaction, row.Id);
+        if (gift.most != null) await AddUse(transaction, row.Id, accountId);
         return new(0, gift.prizes);
     }
+
+    /// <summary>
+    /// The second half of the uses is reserved for accounts that have played a match. Otherwise somebody with many new
+    /// accounts could take them all. Anybody can redeem a code for a single player.
+    /// </summary>
+    static async Task<bool> MustPlayFirst(Transaction transaction, string accountId, GiftCode gift, int useCount) =>
+        useCount > 0 && useCount >= gift.most / 2 && !await Accounts.HasPlayed(transaction, accountId);
 
     static async Task<int> CountUses(Transaction transaction, StoredRow row) =>
         row.Read<GiftCode>().used ?? await RowStore.Count<GiftCodeUse>(transaction, row.Id);
@@ -97,13 +101,15 @@ sealed class GiftCodes(Database database, RowStore store, PlayerActions playerAc
     /// Adds one to the number of uses. This is the last step, because it locks the code's row, and all players who are
     /// redeeming the same code have to wait.
     /// </summary>
-    async Task AddUse(Transaction transaction, string code)
+    async Task AddUse(Transaction transaction, string code, string accountId)
     {
         var row = await store.Lock<GiftCode>(transaction, code);
         var gift = row!.Read<GiftCode>();
         // The player's own use has been stored, so it is included if the uses are counted.
         int used = gift.used + 1 ?? await RowStore.Count<GiftCodeUse>(transaction, code);
-        if (used > gift.most) throw new CloudException(CloudError.TryLater, "another player has taken the last use");
+        // Others may have redeemed the code since the first check. The client repeats the request, and gets the reason.
+        if (used > gift.most || await MustPlayFirst(transaction, accountId, gift, used - 1))
+            throw new CloudException(CloudError.TryLater, "another player has taken the last use");
         await store.Replace(transaction, row, gift with { used = used });
     }
 }

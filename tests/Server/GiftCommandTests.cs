@@ -70,26 +70,29 @@ public sealed class GiftCommandTests
         Assert.Equal(100008, await Redeem(players[4]));
     }
 
-    [Fact]
-    public async Task Gift_code_is_never_used_more_often_than_allowed_however_many_enter_it_at_once()
+    /// <param name="playedMatches">Without any, an account can't take the second half of the uses.</param>
+    [Theory, InlineData(1, 5), InlineData(0, 2)]
+    public async Task Gift_code_is_never_used_more_often_than_allowed_however_many_enter_it_at_once(int playedMatches,
+        int maxUses)
     {
-        const int Max = 5, Players = 12;
+        const int Players = 12;
         await using var server = await TestServer.Start();
-        await server.RunCommand("code", "Summer-8kx", "300", $"{Max}");
+        await server.RunCommand("code", "Summer-8kx", "300", "5");
         var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(async _ =>
         {
             var (player, user) = await server.Enter();
             await player.Request(new LoadPlayer());
-            await server.ChangeRow(user.Id, static (MatchStatistics statistics) => statistics.matchData.totalField = 1);
+            await server.ChangeRow(user.Id,
+                (MatchStatistics statistics) => statistics.matchData.totalField = playedMatches);
             return player;
         }));
         // Each player enters the code on two devices, and not as the operator has written it.
         var results = await Task.WhenAll(players.Concat(players).Select(static player =>
             player.Request(new RedeemGiftCode("summer-8kx"))));
-        Assert.Equal(Max, results.Count(static result => result.Error == 0));
+        Assert.Equal(maxUses, results.Count(static result => result.Error == 0));
         int[] coins = await Task.WhenAll(players.Select(async player =>
             (await server.GetRows<Account>(player.SignedIn!.User.Id)).Single().coin));
-        Assert.Equal(Max, coins.Count(amount => amount == coins.Min() + 300));
+        Assert.Equal(maxUses, coins.Count(amount => amount == coins.Min() + 300));
     }
 
     /// <summary>
