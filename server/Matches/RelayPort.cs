@@ -218,7 +218,8 @@ sealed class RelayPort : IDisposable, INetLogger
             }
             if (!isOver || !matches.Remove(match.Id)) continue;
             match.End();
-            if (!isReachable)
+            // After a restart, players often don't return to their old match.
+            if (!isReachable && !match.IsAbandoned)
                 log.LogWarning("Nobody has reached a match on this server yet. "
                     + "Check that port {Port} is open for UDP, not only for TCP", Port);
             Task.Run(() => Ended?.Invoke(match));

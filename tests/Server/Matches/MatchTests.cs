@@ -219,6 +219,28 @@ public sealed class MatchTests
     }
 
     /// <summary>
+    /// Players often don't return to a match from before a restart. That says nothing about the port.
+    /// </summary>
+    [Theory, InlineData(false, 1), InlineData(true, 0)]
+    public async Task Server_warns_of_a_closed_port_if_nobody_reaches_a_new_match(bool isMoved, int expectedWarnings)
+    {
+        var warnings = new List<string>();
+        using var relays = new RelayPorts(0, TimeProvider.System, speed: 1000, new(TimeProvider.System),
+            LogTests.CreateListLogger(warnings));
+        var end = new TaskCompletionSource();
+        relays.Ended += _ => end.SetResult();
+        var relay = relays.GetByPort(relays.ChoosePort());
+        relay.AddMatch(new("match", [1, 2, 3], Players, startDelay: 0, isMoved, relay.Enqueue,
+            LogTests.CreateListLogger(warnings))
+        {
+            ApplyChoices = static (_, _) => throw new InvalidOperationException(),
+            GetPaidStake = static _ => Task.FromResult(0)
+        });
+        await Wait.For(end.Task);
+        Assert.Equal(expectedWarnings, warnings.Count);
+    }
+
+    /// <summary>
     /// With SQLite there is one server. With PostgreSQL there is another one, which is updated later.
     /// </summary>
     [Fact]
