@@ -70,9 +70,11 @@ public sealed record LobbyFacts(LobbyPlace Place, RoomMembership? Seat = null, R
         if (Seat == null) return this;
         var facts = this with { Seat = Seat with { Activity = activity } };
         if (Match != null || Seat.For != Place.Key || Place is not LobbyState.Team team) return facts;
-        bool takesPart = facts.Seat.FindActivity(player) != null;
-        if (takesPart) return facts with { Place = team with { Unready = null } };
-        bool isSearchOfOthers = activity is { Match: "", Players.Length: > 0 } && activity.Number > Seat.LastLeft;
+        // The team has searched again since the player's last match, even if this client has missed it.
+        bool isNew = activity.Number > Seat.LastLeft;
+        if (isNew) facts = facts with { Place = team with { Unready = null } };
+        if (isNew && activity.Players.Contains(player)) return facts;
+        bool isSearchOfOthers = isNew && activity is { Match: "", Players.Length: > 0 };
         if (isSearchOfOthers) return facts.GoTo(new LobbyState.Home("该房间已开始匹配"));
         // The only search of this room has ended.
         return !team.HasTeamRoom && activity.Search > 0 ? facts with { Place = new LobbyState.Home() } : facts;

@@ -79,23 +79,26 @@ public sealed class TeamRoom(GameLobby lobby)
             return;
         }
         SetPlayerInfos(room);
-        if (IsLeader && place.Unready is { } unreadyFriends) ContinueWithout(unreadyFriends, place, room);
+        if (place.Unready is { } unreadyFriends) ContinueWithout(unreadyFriends, place, room);
     }
 
     /// <summary>
-    /// Removes the friends who didn't confirm the last match. If there are none, starts another search as soon as all
-    /// players have returned, even those who are briefly offline.
+    /// If the player leads the room, removes the friends who didn't confirm the last match. If there are none, starts
+    /// another search as soon as all players have returned, even those who are briefly offline.
     /// </summary>
     void ContinueWithout(string[] unreadyFriends, LobbyState.Team place, Online.Room room)
     {
+        if (unreadyFriends.Length == 0)
+        {
+            bool hasReturned = lobby.Facts.Seat is { Activity.Players.Length: 0 };
+            if (IsLeader && hasReturned) StartSearch(room);
+            return;
+        }
         string[] remainingFriends = [.. unreadyFriends.Where(friend => room.FindPlayer(friend) != null)];
-        bool hasReturned = lobby.Facts.Seat is { Activity.Players.Length: 0 };
-        if (unreadyFriends.Length == 0 && hasReturned) StartSearch(room);
-        else if (remainingFriends.Except(room.Properties.Get(RoomProperties.KickedPlayers)).Any())
-            room.SetProperties(new() { { RoomProperties.KickedPlayers, remainingFriends } });
-        // The room knows it. These friends can be invited again.
-        else if (unreadyFriends.Length > 0)
-            lobby.Facts = lobby.Facts with { Place = place with { Unready = null } };
+        bool mustRemove = remainingFriends.Except(room.Properties.Get(RoomProperties.KickedPlayers)).Any();
+        // These friends can be invited again. Then they stay, even if another player leads the room.
+        if (!mustRemove) lobby.Facts = lobby.Facts with { Place = place with { Unready = null } };
+        else if (IsLeader) room.SetProperties(new() { { RoomProperties.KickedPlayers, remainingFriends } });
     }
 
     // ---- seats

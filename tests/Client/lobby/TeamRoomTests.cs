@@ -127,6 +127,42 @@ public sealed class TeamRoomTests
         Assert.IsType<LobbyState.Search>(facts.Report(nextSearch, "friend").GetState("friend"));
     }
 
+    /// <summary>The friend has missed the team's last match, so the leader has removed them.</summary>
+    [Fact]
+    public void Friend_who_was_removed_and_invited_again_stays_if_another_player_leads_the_room() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        var leader = await TestFriend.SignInFriend(device);
+        var friend = await TestFriend.SignInFriend(device);
+        string room = RoomProperties.CreatePrivateName();
+        await leader.Enter(JoinMethod.Create, room, TeamRoom.CreateOptions(MatchModeType.Matching));
+        await leader.Update(room, new() { { RoomProperties.InvitedPlayers, [Player.ObjectId, friend.Id] } });
+        Menu.JoinFriend(room, MatchModeType.Matching);
+        await device.Until(() => CurrentRoom == room);
+        var place = new LobbyState.Team(MatchModeType.Matching, room, Unready: [friend.Id]);
+        CurrentLobby.Facts = CurrentLobby.Facts with { Place = place };
+        device.Screen.Run(11, .1f);                                     // the client reads the room every ten seconds
+        await friend.Enter(JoinMethod.Join, room);
+        await leader.Leave(room);
+        await device.Until(static () => Menu.Team.CanStart);
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
+        Assert.True(await friend.HasReceived(room,
+            static properties => properties.Get(RoomProperties.KickedPlayers).Length == 0));
+    });
+
+    /// <summary>The leader's client starts this search after a match that strangers didn't confirm.</summary>
+    [Fact]
+    public void Search_that_a_player_has_missed_isnt_repeated_when_they_lead_the_room()
+    {
+        var place = new LobbyState.Team(MatchModeType.Matching, "team", Unready: []);
+        var match = new RoomActivity(MatchModeType.Matching, "team", [], "friend", Search: 1, "match");
+        var facts = new LobbyFacts(place, new(place.Key, "team", Activity: match, LastLeft: match.Number));
+        Assert.Equal(place, facts.Report(match, "player").Place);
+        var missedSearch = match with { Search = 2, Match = "" };
+        Assert.Equal(place with { Unready = null }, facts.Report(missedSearch, "player").Place);
+    }
+
     [Fact]
     public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() =>
         TestDevice.Play(async device =>
