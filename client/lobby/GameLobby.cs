@@ -178,7 +178,8 @@ public sealed class GameLobby : IRoomListener
     /// <returns>a task that completes when the server has been notified</returns>
     public Task Exit()
     {
-        if (State is LobbyState.Match && !ShowsResult) return Task.CompletedTask;
+        // The match's scene has already ended, so ShowsResult is false even if the player has seen the result.
+        if (State is LobbyState.Match && !wasResultShown) return Task.CompletedTask;
         facts = facts.LeaveActivity(OwnId);
         Save();
         Navigator.LeaveRoom();

@@ -238,6 +238,21 @@ public sealed class TeamRoomTests
         });
     });
 
+    /// <summary>The window ends the match's scene before the lobby.</summary>
+    [Fact]
+    public void Closing_the_window_on_the_result_of_a_match_leaves_its_room() => TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Game);
+        MatchSimulation.Send(new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished);
+        device.Screen.Run(.2f, .05f);
+        device.Screen.App.Scenes.Remove(device.Screen.App.Scenes.Find<GameScene>()!);
+        await CurrentLobby.Exit();
+        Assert.Contains(nameof(LeaveRoom), device.RequestNames);
+    });
+
     /// <summary>The client only asks whether the player has a match, and then for the room.</summary>
     [Fact]
     public void Team_room_opens_after_two_responses_if_the_region_is_known() => TestDevice.Play(async device =>
