@@ -350,6 +350,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 o.NumMissedTableIAmAliveLimit = 2;
                 o.TableRefreshTimeout = 5 * probeTimeout;
                 o.MaxJoinAttemptTime = joinTimeout;
+                // Otherwise a server whose clock is ahead declares each new server dead. Probes find those that fail.
+                o.EvictWhenMaxJoinAttemptTimeExceeded = false;
             });
             silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = callTimeout);
             silo.Services.AddPlacementDirector<KeyedServerPlacement, KeyedServerDirector>();
