@@ -137,7 +137,8 @@ sealed class SqliteFile(string file, string connectionString)
 
     /// <summary>
     /// Returns how many backups of a database had been made when this file was current. Of two files of the same
-    /// database, the one with more is newer.
+    /// database, the one with more is newer. Returns 0 if the file can't be read, because the server works without a
+    /// backup copy. The copy may belong to another user who once started the server.
     /// </summary>
     static async Task<long> CountBackups(string path)
     {
@@ -148,7 +149,7 @@ sealed class SqliteFile(string file, string connectionString)
             await connection.OpenAsync();
             return await connection.ExecuteScalarAsync<long>("pragma user_version");
         }
-        catch (SqliteException exception) when (IsDamage(exception)) { return 0; }
+        catch (SqliteException) { return 0; }
     }
 
     /// <summary>Free bytes that must remain after a copy, because players continue to write.</summary>

@@ -97,6 +97,20 @@ public sealed class DatabaseTests
     }
 
     [Fact]
+    public async Task Database_opens_although_its_copy_cant_be_read()
+    {
+        if (OperatingSystem.IsWindows()) return;
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string file = Path.Combine(folder, "test.db");
+        await using (var newDatabase = Server.Database.Create(file)) await newDatabase.Initialize();
+        // Nobody can open a socket as a file, not even the administrator.
+        using var socket = new Socket(AddressFamily.Unix, SocketType.Stream, ProtocolType.Unspecified);
+        socket.Bind(new UnixDomainSocketEndPoint(file + ".copy"));
+        await using (var database = Server.Database.Create(file)) await database.Initialize();
+        Directory.Delete(folder, true);
+    }
+
+    [Fact]
     public async Task Database_that_is_damaged_while_it_runs_keeps_its_copy_and_asks_for_a_restart()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
