@@ -164,9 +164,8 @@ public static class Settlement
     static int GrantKeys(ActionContext context, MatchScores scores)
     {
         var statistics = context.Get<MatchStatistics>();
-        string today = Beijing.FormatDay(context.Now);
-        bool isFirstWin = scores.IsWin && statistics.lastWin != today;
-        if (isFirstWin) statistics.lastWin = today;
+        bool isFirstWin = scores.IsWin && !Beijing.IsDoneToday(statistics.lastWin, context.Now);
+        if (isFirstWin) statistics.lastWin = Beijing.FormatDay(context.Now);
         float averageScore = scores.GetTeamAverageScore(isContainSelf: false, out float minScore);
         int keys = RewardCalculator.GetChestKeys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(),
             averageScore, minScore, isFirstWin);

@@ -132,10 +132,9 @@ public sealed class SeasonPass : IRow
     /// <summary>Counts one login per day, in UTC.</summary>
     public void CountLogin(DateTime currentTime)
     {
-        string today = Beijing.FormatDay(currentTime);
-        if (signinDate == today) return;
+        if (Beijing.IsDoneToday(signinDate, currentTime)) return;
         CountAction(BattlePassTaskConst.LOGIN_5, 1);
-        signinDate = today;
+        signinDate = Beijing.FormatDay(currentTime);
     }
 
     /// <summary>Adds to the progress of those tasks of this week that count the action.</summary>

@@ -7,7 +7,7 @@ public sealed record ClaimDailyCoins() : PlayerAction<Reward>()
 
     /// <param name="beijingTime">the current time in Beijing</param>
     public static bool IsClaimed(Account account, DateTime beijingTime) =>
-        account.dailyGiftPackDate == Beijing.FormatDay(beijingTime);
+        Beijing.IsDoneToday(account.dailyGiftPackDate, beijingTime);
 
     public override Reward Apply(ActionContext context)
     {

@@ -21,7 +21,7 @@ public sealed class DailyRewardProgress(Account account, DateTime accountCreatio
     public bool IsFirstWeek => account.isfirstWeekRewards;
 
     /// <summary>Whether the player has claimed a reward today, special or not.</summary>
-    public bool IsClaimedToday => account.signInTime == Beijing.FormatDay(beijingTime);
+    public bool IsClaimedToday => Beijing.IsDoneToday(account.signInTime, beijingTime);
 
     /// <summary>Number of rewards that the player has claimed in this round.</summary>
     public int ClaimedCount => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;

@@ -31,7 +31,7 @@ public static class DailyTasks
             var validAt = isPreviousDay ? Beijing.ParseDay(day!) : beijingTime;
             task.completed = card.endTime > validAt && !(card.startTime?.Date > validAt) || card.formerEnd > validAt;
             string collectedOn = card.recentCollectionDate;
-            task.rewardReceived = collectedOn == tasks.day || isPreviousDay && collectedOn == currentDay;
+            task.rewardReceived = collectedOn == tasks.day || Beijing.IsDoneToday(collectedOn, beijingTime);
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;

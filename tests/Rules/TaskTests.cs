@@ -93,4 +93,25 @@ public sealed class TaskTests
         player.Now = player.Now.AddDays(1);
         player.Apply(new ClaimDailyCoins());
     }
+
+    /// <summary>A time server may correct the clock while players are in the game.</summary>
+    [Fact]
+    public void Rewards_of_a_day_are_given_once_although_the_clock_was_a_day_ahead()
+    {
+        var start = player.Now;
+        player[MonthlyCard.Class] = new { endTime = start.AddDays(20) };
+        foreach (var (day, isNew) in ((int, bool)[])[(0, true), (1, true), (0, false), (1, false), (2, true)])
+        {
+            player.Now = start.AddDays(day);
+            Claim(new ClaimDailyCoins());
+            Claim(new ClaimSignInReward(player.Get<Account>().signInDay));
+            Claim(new ClaimTaskRewards(Today, "monthly_card"));
+
+            void Claim<T>(PlayerAction<T> action)
+            {
+                if (isNew) player.Apply(action);
+                else Assert.Equal(CloudError.AlreadyDone, player.GetRefusal(action));
+            }
+        }
+    }
 }
