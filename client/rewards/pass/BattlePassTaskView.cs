@@ -56,6 +56,7 @@ public sealed class BattlePassTaskView(Action onChanged) : Component
         if (remainingTime < TimeSpan.Zero) remainingTime = default;
         tipsTxt.Text = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), remainingTime.Days,
             remainingTime.Hours);
+        tipsTxt.Visible = cycle == CurrentWeek;
         signin.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
         signinIcon.Visible = Pass.Season.currentWeeklyTasks.isSignin;
         (leftArrow.Visible, rightArrow.Visible) = (cycle != 1, cycle <= CurrentWeek && cycle != BattlePassTasks.Weeks);

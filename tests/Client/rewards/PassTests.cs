@@ -34,7 +34,10 @@ public sealed class PassTests
         Assert.NotEmpty(results);
         Assert.DoesNotContain(MenuManager.Localization("已结束"), results);
         string remainingTime = string.Format(MenuManager.Localization("本周剩余{0}天{1}小时"), 1, 0);
-        Assert.Equal(remainingTime, pass.Widgets.Find<Widget>("tipsTxt").Text);
+        var timeLabel = pass.Widgets.Find<Widget>("tipsTxt");
+        Assert.Equal((remainingTime, true), (timeLabel.Text, timeLabel.IsShown));
+        pass.Widgets.Find<Widget>("leftArrow").Click();
+        Assert.False(timeLabel.IsShown);                                // the tasks of earlier weeks are over
     });
 
     [Fact]
