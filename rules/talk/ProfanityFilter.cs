@@ -82,8 +82,8 @@ public sealed class ProfanityFilter
         var letters = Simplify(text);
         var matches = new List<(int, int, bool)>();
         string simplifiedText = new([.. letters.Select(static letter => letter.Char)]);
-        var ideographs = Filter(IsIdeograph);
-        var allLetters = Filter(char.IsLetter);
+        var ideographs = Filter(place => IsIdeograph(simplifiedText[place]));
+        var allLetters = Filter(place => char.IsLetter(simplifiedText[place]) && !IsRepeated(place));
         foreach (var (phrase, isInsult) in phrases)             // phrases, mostly Chinese
         {
             var (searched, positions) = phrase.All(IsIdeograph) ? ideographs : allLetters;
@@ -122,10 +122,13 @@ public sealed class ProfanityFilter
         matches.Sort();
         return matches;
 
-        (string, int[]) Filter(Func<char, bool> isKept)
+        // Phrases with Latin letters are also found if the player has doubled such a letter.
+        bool IsRepeated(int place) =>
+            place > 0 && simplifiedText[place] == simplifiedText[place - 1] && !IsIdeograph(simplifiedText[place]);
+
+        (string, int[]) Filter(Func<int, bool> isKept)
         {
-            int[] positions = [.. Enumerable.Range(0, simplifiedText.Length)
-                .Where(place => isKept(simplifiedText[place]))];
+            int[] positions = [.. Enumerable.Range(0, simplifiedText.Length).Where(isKept)];
             return (new([.. positions.Select(place => simplifiedText[place])]), positions);
         }
 

@@ -70,6 +70,7 @@ public sealed class BadWordTests
     [InlineData("卖外 挂")]
     [InlineData("便宜代1练便宜")]
     [InlineData("加 Q群")]
+    [InlineData("加 QQQ群")]
     public void Profanity_filter_blocks_advertisements_without_counting_them_as_insults(string text) =>
         Assert.Equal((true, false), (filter.HasBannedWord(text), filter.IsInsult(text)));
 
