@@ -23,6 +23,9 @@ public sealed class GameScene(Session session) : Scene
     /// <summary>The widgets of the match, from the table "hud".</summary>
     public Node Canvas { get; private set; } = null!;
 
+    public override bool KeepsDisplayOn =>
+        MatchSimulation.IsWatching && session.Verified.Global.Status < GamePlayStatus.Finished;
+
     protected override void OnCreate()
     {
         RunningMatches.Add(session);

@@ -29,6 +29,9 @@ public abstract class Scene
     public bool IsLoaded { get; private set; }
     internal bool HasStarted { get; private set; }
 
+    /// <summary>Whether the display stays on although the player presses nothing, because they only watch.</summary>
+    public virtual bool KeepsDisplayOn => false;
+
     protected virtual void OnCreate() { }
     protected virtual void OnStart() { }
     protected virtual void OnUpdate(float time) { }

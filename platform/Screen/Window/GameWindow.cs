@@ -28,6 +28,7 @@ public sealed class GameWindow : Game
 
     [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
     [DllImport("SDL2")] static extern void SDL_EnableScreenSaver();
+    [DllImport("SDL2")] static extern void SDL_DisableScreenSaver();
     [DllImport("SDL2")] static extern int SDL_SetClipboardText([MarshalAs(UnmanagedType.LPUTF8Str)] string text);
     [DllImport("SDL2")] static extern nint SDL_GetClipboardText();
     [DllImport("SDL2")] static extern void SDL_free(nint text);
@@ -141,8 +142,18 @@ public sealed class GameWindow : Game
         UpdateScale();
         SdlInput.BeginTextInput(null);
         windowSize?.RestoreMaximized(Window.Handle);
-        SDL_EnableScreenSaver();                // the framework would keep the display on until the game is closed
+        UpdateScreenSaver();
         onStarted();
+    }
+
+    /// <summary>
+    /// Lets the system turn the display off, except while the player watches a replay or the match of others. The
+    /// framework would keep it on until the game is closed.
+    /// </summary>
+    void UpdateScreenSaver()
+    {
+        if (app.IsActive && app.Scenes.All.Any(static scene => scene.KeepsDisplayOn)) SDL_DisableScreenSaver();
+        else SDL_EnableScreenSaver();
     }
 
     Point WindowPixels => new(
@@ -193,6 +204,7 @@ public sealed class GameWindow : Game
             secondsSinceSave = 0;
             windowSize?.Save(Window.Handle, WindowPixels.X, WindowPixels.Y);
             frameLimiter.FollowDisplay(Window.Handle);
+            UpdateScreenSaver();
             app.Preferences.Save();
             if (preferencesBackup.IsCompleted) preferencesBackup = Task.Run(app.Preferences.BackUp);
         }

@@ -100,6 +100,7 @@ public sealed class ReplayTests : IDisposable
         test.Run(2, FrameTime);
         var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
         Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
+        Assert.True(test.App.Scenes.All[^1].KeepsDisplayOn, "the display stays on for players who only watch");
         Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "the selection of heroes is skipped");
         TestScene.RunUntil(test.App, () => replay.Verified.Global.Status >= GamePlayStatus.Game,
             () => test.Run(FrameTime, FrameTime));
