@@ -30,11 +30,12 @@ static class Wait
     /// Waits for a condition that needs a request to the server. Such a condition is checked less often, because the
     /// server has other requests to handle.
     /// </summary>
+    /// <param name="timeout">null for <see cref="Timeout"/></param>
     public static async Task Until(Func<Task<bool>> condition, Func<string>? describeState = null,
-        [CallerArgumentExpression(nameof(condition))] string description = "")
+        [CallerArgumentExpression(nameof(condition))] string description = "", TimeSpan? timeout = null)
     {
         for (var start = FairClock.Read(); !await condition(); await Task.Delay(10))
-            ThrowIfLate(start, description, describeState);
+            ThrowIfLate(start, description, describeState, timeout);
     }
 
     /// <summary>Waits for a condition in a test that can't be async.</summary>
@@ -58,9 +59,9 @@ static class Wait
         await task;
     }
 
-    static void ThrowIfLate(TimeSpan start, string description, Func<string>? describeState)
+    static void ThrowIfLate(TimeSpan start, string description, Func<string>? describeState, TimeSpan? timeout = null)
     {
-        if (FairClock.Read() - start > Timeout)
+        if (FairClock.Read() - start > (timeout ?? Timeout))
             throw new TimeoutException($"This still hasn't happened: {description}\n{describeState?.Invoke()}");
     }
 }

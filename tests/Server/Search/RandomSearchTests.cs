@@ -16,6 +16,12 @@ public sealed class RandomSearchTests
 
     static readonly int[] teamSizes = [1, 1, 1, 1, 2, 2, 2, 3, 3];
 
+    /// <summary>
+    /// The minimum time between two failures on the <see cref="FairClock"/>. On a busy machine, players would otherwise
+    /// never reach a server before it is killed.
+    /// </summary>
+    static readonly TimeSpan recoveryTime = TimeSpan.FromSeconds(3);
+
     sealed class Player
     {
         public required DeviceKey Key { get; init; }
@@ -47,7 +53,9 @@ public sealed class RandomSearchTests
         for (int i = 0; !games.IsCompleted; i++)
         {
             var server = servers.All[i % servers.All.Length];
+            var recoveryEnd = FairClock.Read() + recoveryTime;
             await Task.Delay(10_000);                               // real time: the searches go on meanwhile
+            await Wait.Until(() => games.IsCompleted || FairClock.Read() > recoveryEnd);
             server.Dispose();
             await server.Start();
         }
@@ -122,7 +130,7 @@ public sealed class RandomSearchTests
                 state = await Poll(team[0]);
                 return !state.Properties.Get(RoomProperties.IsSearching);
             }, () => string.Join(' ', state.Players.Select(static member => $"{member.UserId} {member.IsAway}")),
-                "the search ends");
+                "the search ends", timeout: 2 * Wait.Timeout);      // three friends and a stranger search for a minute
             string match = state.Properties.Get(RoomProperties.Match);
             if (match == "") continue;
             string[] players = state.Properties.Get(RoomProperties.SearchingPlayers);
