@@ -347,7 +347,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         var members = isRoom ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : posted.Members;
         string[] recipients =
             [.. members.Where(player => player != message.From && AcceptsMessagesFrom(player, message.From))];
-        // TryNotifyNow notifies the players later whom it leaves out here.
+        // TryNotifyNow later notifies the players that it leaves out here.
         if (posted.IsOfStranger) recipients = [.. recipients.Where(player => TryNotifyNow(player, new(message)))];
         if (recipients.Length == 0) return;
         if (isRoom && !deliveryLimit.TryAcquire("", recipients.Length)) return;     // one limit for the whole server

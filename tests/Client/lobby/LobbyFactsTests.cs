@@ -100,7 +100,7 @@ public sealed class LobbyFactsTests
         public bool LosesMessages { get; set; }
         public string States => string.Join(' ', clients.Select(static client => client.State.GetType().Name));
 
-        /// <summary>What the clients and the room see differently; empty if they agree.</summary>
+        /// <summary>The differences between the clients and the room; empty if they agree.</summary>
         public string Disagreement
         {
             get

@@ -17,7 +17,7 @@ public sealed class HeroSizeTests
         Assert.Equal(2.85f, GetSize(), .01f);
     }
 
-    /// <summary>What doesn't fit is missing when a hero is translucent or behind a building.</summary>
+    /// <summary>Parts that don't fit are missing when a hero is translucent or behind a building.</summary>
     [Fact]
     public void Every_pose_of_every_hero_fits_into_its_separate_picture()
     {
