@@ -114,7 +114,7 @@ public sealed record RoomMembership(string For, string Room, bool IsKept = true,
         this with { LastLeft = Math.Max(LastLeft, activityNumber) };
 }
 
-/// <summary>What the players of a room do together: they search for a match, or play it.</summary>
+/// <summary>The search or match that the players of a room share.</summary>
 /// <param name="Players">
 /// the account IDs of the players who take part. Players who have returned from the match don't belong to them
 /// </param>

@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// What the player is doing, such as searching for a match. <see cref="LobbyFacts.GetState"/> computes it.
+/// The player's current activity, such as searching for a match. <see cref="LobbyFacts.GetState"/> computes it.
 /// </summary>
 public abstract record LobbyState
 {

@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// What a square of the dice board or a card shows. On <see cref="RandomDraw"/>, the player draws a card: a strip of
+/// The content of a dice board square or a card. On <see cref="RandomDraw"/>, the player draws a card: a strip of
 /// cards passes by, and the card at which it stops is the prize. <see cref="Trap"/> and the collection cards
 /// (Collect...) pay nothing.
 /// </summary>
