@@ -28,7 +28,11 @@ sealed class DependencyMonitor(string name, ILogger log)
         lock (stateLock)
         {
             wasAvailable = failedAt == 0;
-            if (wasAvailable) (failedAt, isLogged) = (Stopwatch.GetTimestamp(), false);
+            if (wasAvailable)
+            {
+                failedAt = Stopwatch.GetTimestamp();
+                isLogged = false;
+            }
             if (isLogged || !logLimit.TryAcquire("")) return wasAvailable;
             isLogged = true;
         }

@@ -174,6 +174,7 @@ abstract class Database : IAsyncDisposable
                 score double precision generated always as (case when class = '{PlayerProfile.Class}'
                     then cast(data->>'{nameof(PlayerProfile.score)}' as double precision) end) stored,
                 primary key (class, id), unique (class, owner, slot));
+            -- responses to changes, for clients that repeat a request; "at" is the time from which they can be deleted
             create table if not exists answer
                 (account {text} not null, request {text} not null, reply text, at bigint not null,
                 primary key (account, request));
@@ -183,6 +184,7 @@ abstract class Database : IAsyncDisposable
             create table if not exists presence
                 (account {text} not null primary key, machine {text} not null, online bigint not null,
                 changed bigint not null, keys text not null);
+            -- indexes of earlier versions
             drop index if exists record_nickname;
             drop index if exists record_rank;
             """;

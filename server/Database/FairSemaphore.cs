@@ -17,9 +17,9 @@ sealed class FairQueue<T>
     /// </summary>
     const double MinCost = .1, MaxCost = 100;
 
-    sealed class Caller(string accountId)
+    sealed class Caller(string quotaKey)
     {
-        public string QuotaKey => accountId;
+        public string QuotaKey => quotaKey;
         public readonly Queue<T> Requests = [];
 
         /// <summary>Milliseconds that every other caller must have used before it is this caller's turn.</summary>
@@ -50,8 +50,8 @@ sealed class FairQueue<T>
             }
             caller.Requests.Enqueue(request);
             if (caller.Requests.Count > 1) return;
-            caller.VirtualStart = Math.Max(caller.VirtualStart, isAccountOverQuota
-                ? virtualTime + MinCost : virtualTime);
+            double earliestStart = isAccountOverQuota ? virtualTime + MinCost : virtualTime;
+            caller.VirtualStart = Math.Max(caller.VirtualStart, earliestStart);
             queue.Enqueue(caller, (caller.VirtualStart, nextOrder++));
         }
     }
@@ -77,7 +77,8 @@ sealed class FairQueue<T>
                 }
                 virtualTime = caller.VirtualStart;
                 caller.VirtualStart += MinCost;
-                (key, request) = (caller.QuotaKey, caller.Requests.Dequeue());
+                key = caller.QuotaKey;
+                request = caller.Requests.Dequeue();
                 if (caller.Requests.Count > 0) queue.Enqueue(caller, (caller.VirtualStart, nextOrder++));
                 return true;
             }
@@ -141,68 +142,18 @@ sealed class FairSemaphore(int maxConcurrent)
     void StartNext()
     {
         lock (queue)
-            if (queue.TryNext(out string? accountId, out var next)) next.SetResult(new(this, accountId));
+            if (queue.TryNext(out string? key, out var next)) next.SetResult(new(this, key));
             else freePermits++;
     }
 
-    public sealed class Permit(FairSemaphore semaphore, string accountId) : IDisposable
+    public sealed class Permit(FairSemaphore semaphore, string key) : IDisposable
     {
         readonly long start = Stopwatch.GetTimestamp();
 
         public void Dispose()
         {
-            semaphore.queue.AddCost(accountId, Stopwatch.GetElapsedTime(start));
+            semaphore.queue.AddCost(key, Stopwatch.GetElapsedTime(start));
             semaphore.StartNext();
         }
-    }
-}
-
-/// <summary>
-/// The client whose request the server is handling. The use of the database counts towards this client's quota. Async
-/// calls keep the context.
-/// </summary>
-sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddress)
-{
-    /// <summary>
-    /// Maximum time that is counted for one change. Longer changes were waiting for other changes, or for a database
-    /// that hangs.
-    /// </summary>
-    static readonly TimeSpan maxCountedTime = TimeSpan.FromMilliseconds(100);
-
-    static readonly AsyncLocal<CallerContext?> current = new();
-
-    /// <summary>The current caller; null means the server itself.</summary>
-    public static CallerContext? Current => current.Value;
-
-    /// <summary>The key of the caller in queues: the account ID, or the IP address before sign-in.</summary>
-    public string QuotaKey { get; init; } = account ?? ipAddress;
-
-    /// <summary>Whether the account or its IP address is over the quota.</summary>
-    public bool IsOverQuota(RateQuota quota) => quotas.GetDelay(quota, account, ipAddress) > TimeSpan.Zero;
-
-    /// <summary>Whether the account itself is over the quota.</summary>
-    public bool IsAccountOverQuota(RateQuota quota) => quotas.GetAccountDelay(quota, account) > TimeSpan.Zero;
-
-    /// <summary>Makes this the caller for everything that the current method does from now on.</summary>
-    public void MakeCurrent() => current.Value = this;
-
-    /// <summary>
-    /// Characters that were stored or sent to other players because of this request. They count towards the caller's
-    /// quota.
-    /// </summary>
-    public int CharactersMoved;
-
-    public static void AddMovedCharacters(int characters)
-    {
-        if (Current is { } caller) Interlocked.Add(ref caller.CharactersMoved, characters);
-    }
-
-    /// <summary>Makes the server itself the caller from now on.</summary>
-    public static void ClearCurrent() => current.Value = null;
-
-    public void Charge(RateQuota quota, TimeSpan time)
-    {
-        if (quota == Limits.WriteMilliseconds && time > maxCountedTime) time = maxCountedTime;
-        quotas.AddUsage(quota, account, ipAddress, time.TotalMilliseconds);
     }
 }

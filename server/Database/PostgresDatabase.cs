@@ -41,6 +41,9 @@ sealed class PostgresDatabase : Database
     /// <summary>PostgreSQL's error code if it has ended an idle transaction.</summary>
     const string IdleTransactionEnded = "25P03";
 
+    /// <summary>Servers that create the tables at the same time take turns. Any number that others don't use.</summary>
+    const int TableLock = 7305117;
+
     const string NoIdleTimeoutSql = "set local idle_in_transaction_session_timeout = 0;";
 
     readonly NpgsqlDataSource source;
@@ -170,7 +173,7 @@ sealed class PostgresDatabase : Database
         var existingIndexes = await Read(static c => c.QueryAsync<string>(
             "select indexname from pg_indexes where schemaname = current_schema()"));
         await CreateTables("jsonb", "text collate \"C\"", " nulls last",
-            NoIdleTimeoutSql + "select pg_advisory_xact_lock(7305117);", [.. existingIndexes], timeout: 0);
+            $"{NoIdleTimeoutSql}select pg_advisory_xact_lock({TableLock});", [.. existingIndexes], timeout: 0);
         await RenewStatisticsOften();
     }
 

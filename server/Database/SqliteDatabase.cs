@@ -126,13 +126,13 @@ sealed class SqliteDatabase : Database
         bool isOverQuota = caller?.IsOverQuota(Limits.WriteMilliseconds) == true;
         var queue = isOverQuota ? overQuota : withinQuota;
         // Each change of the server itself is queued like that of a separate caller.
-        string accountId = caller?.QuotaKey ?? $"{Guid.NewGuid()}";
-        var pending = new PendingChange(accountId, queue, async transaction =>
+        string quotaKey = caller?.QuotaKey ?? $"{Guid.NewGuid()}";
+        var pending = new PendingChange(quotaKey, queue, async transaction =>
         {
             var value = await change(transaction);
             return () => result.TrySetResult(value);
         }, exception => result.TrySetException(exception));
-        queue.Add(accountId, isOverQuota && caller!.IsAccountOverQuota(Limits.WriteMilliseconds), pending);
+        queue.Add(quotaKey, isOverQuota && caller!.IsAccountOverQuota(Limits.WriteMilliseconds), pending);
         _ = Write();                        // not awaited, because it may also run changes of other callers
         return await result.Task;
     }

@@ -95,7 +95,7 @@ sealed class MatchHost(Database database, RowStore store, RelayPorts relays, Sav
 
     void RecordResult(StoredRow row, RunningMatch match, NetworkMatch networkMatch, Frame frame, int winner)
     {
-        options.OnMatchSimulated?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
+        options.OnMatchSimulated?.Invoke(ServerRoom.GetName(row.Owner), frame.Checksum());
         _ = UpdateMatch(row.Id, match => match with { IsDecided = true });
         // Players who never connected aren't part of the result.
         var seats = match.Seats.Select((seat, slot) => new Rules.MatchParticipant(seat.Player, WasReady: true,

@@ -97,7 +97,7 @@ static class MatchSeats
             and match.id = seat.data->>'{nameof(StoredSeat.match)}'
         where seat.class = '{StoredSeat.Class}' and seat.owner = @player
         and (match.id is null and seat.data->>'{nameof(StoredSeat.paid)}' is not null
-            or cast(match.data->>'{nameof(RunningMatch.IsLost)}' as text) in ('1', 'true')
+            or {SqlQuery.IsTrue(nameof(RunningMatch.IsLost), row: "match")}
             and not exists (select 1 from record entry
                 where entry.class = '{MatchHistoryEntry.Class}' and entry.id = seat.id))
         and not exists (select 1 from record result

@@ -28,7 +28,11 @@ sealed class SavedTicks(string file, Action onReleased, DependencyMonitor disk)
     public void Add(SignedTicks ticks)
     {
         // The match has just begun, or has continued from ticks that a player had. Then all ticks are written again.
-        if (ticks != signedTicks) (signedTicks, queuedTicks) = (ticks, 0);
+        if (ticks != signedTicks)
+        {
+            signedTicks = ticks;
+            queuedTicks = 0;
+        }
         if (ticks.Log.Count - queuedTicks >= TicksPerPiece) QueueNewTicks();
     }
 

@@ -121,7 +121,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     /// Milliseconds after which the directory forgets players who haven't arrived in their room, and rooms that send no
     /// updates.
     /// </summary>
-    const long JoinTimeout = 5000, RoomTimeout = 3 * RoomHost.Heartbeat;
+    const long JoinTimeout = 5000, RoomTimeout = 3 * RoomHost.HeartbeatMilliseconds;
 
     /// <summary>Maximum milliseconds from the start of a match to the end of its ready check.</summary>
     const long MaxReadyCheckTime = 45_000;
@@ -135,6 +135,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         /// <summary>Players who were sent to the room but haven't arrived yet.</summary>
         public List<PendingJoin> PendingJoins { get; } = [];
 
+        /// <summary>Whether the room has been created. Until then it is only planned.</summary>
         public bool Exists => Summary.StateNumber > 0;
 
         public int FreeSeats => Summary.MaxPlayers - Players.Count();
@@ -212,9 +213,11 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         var room = rooms.GetValueOrDefault(summary.Name);
         if (room != null && summary.StateNumber < room.Summary.StateNumber) return;
         isListingOutdated = true;
+        // Nobody waits for a player who was drawn alone.
         if (summary.DrawnMatch is { Players.Length: > 1 } match && room?.Summary.DrawnMatch == null)
             foreach (string accountId in match.Players) drawnMatches[accountId] = (summary.Name, match.Time);
         if (room != null) searcherCounter.AddOrRemove(room.Summary, isAdded: false);
+        // First remove what the room's last summary has added.
         foreach (var seat in room?.Summary.Seats ?? [])
         {
             if (!roomsByPlayer.TryGetValue(seat.User, out var userRooms)) continue;
@@ -292,12 +295,14 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     {
         var userRooms = roomsByPlayer.GetValueOrDefault(accountId) ?? [];
         var room = FindEarlierResult(accountId, request, userRooms, refusedRooms);
+        // The player no longer goes to the room that another request has found.
+        if (room == null && pendingJoins.TryGetValue(accountId, out var lastJoin)) RemovePendingJoin(lastJoin);
         if (room == null && request.Name == null)
         {
             room = request.How == JoinMethod.JoinRandomOrCreate && refusedRooms.Length < MaxRefusals
                 ? ChooseRoom(accountId, request, refusedRooms) : null;
-            room ??= PlanRoom(request.Options!, request.Options!.IsVisible
-                && request.How == JoinMethod.JoinRandomOrCreate);
+            bool isForOthers = request.How == JoinMethod.JoinRandomOrCreate && request.Options!.IsVisible;
+            room ??= PlanRoom(request.Options!, isForOthers);
             AddPendingJoin(accountId, room, [(accountId, "")], GetRequest(request));
         }
         string name = room?.Summary.Name ?? request.Name!;
@@ -319,10 +324,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             && seat.Program == request.Guest.Program && seat.Run == request.Guest.Run
             && seat.LastRequest >= request.Number);
         if (enteredRoom != null) return enteredRoom;
-        if (!pendingJoins.TryGetValue(accountId, out var join)) return null;
-        if (join.Request == GetRequest(request) && !refusedRooms.Contains(join.Room.Summary.Name)) return join.Room;
-        RemovePendingJoin(join);
-        return null;
+        bool isRepeated = pendingJoins.TryGetValue(accountId, out var join) && join.Request == GetRequest(request)
+            && !refusedRooms.Contains(join.Room.Summary.Name);
+        return isRepeated ? join!.Room : null;
     }
 
     void AddPendingJoin(string key, Room room, (string, string)[] players, (Guid, int, long)? request = null)
@@ -388,27 +392,30 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     {
         var leader = team[0].Searcher;
         if (leader.PlaysBotsOnly) return null;                          // the team needs a room of its own
-        (Room? Room, int? Mismatch) best = default;
+        Room? bestRoom = null;
+        int lowestMismatch = int.MaxValue;
         int searcherCount = searcherCounter.CountSearching(leader.Pool);
         foreach (var room in openRooms)
         {
             if (room.FreeSeats < team.Length || refusedRooms.Contains(room.Summary.Name)) continue;
-            int? mismatch = room.Summary.Search?.GetMismatch(leader, searcherCount);
-            if (mismatch == null || mismatch >= best.Mismatch) continue;
+            if (room.Summary.Search?.GetMismatch(leader, searcherCount) is not { } mismatch) continue;
+            if (mismatch >= lowestMismatch) continue;
+            // Searchers only have IP addresses in ranked modes.
             bool fits = leader.IpAddress == ""
                 || room.FitsOnSides(team.Select(static player => player.Searcher.IpAddress));
             if (!fits) continue;
-            best = (room, mismatch);
+            bestRoom = room;
+            lowestMismatch = mismatch;
             if (mismatch == 0) break;
         }
-        return best.Room;
+        return bestRoom;
     }
 
     public Task<RoomListing> GetListing()
     {
         if (!isListingOutdated) return Task.FromResult(listing);
         isListingOutdated = false;
-        var summaries = rooms.Values.Select(r => r.Summary).Where(r => r.StateNumber > 0).ToArray();
+        var summaries = rooms.Values.Where(static r => r.Exists).Select(static r => r.Summary).ToArray();
         // Only rooms with present members are listed, those with free seats first. IP addresses take turns, so that
         // nobody can fill the list alone.
         RoomEntry[] list = [.. summaries

@@ -83,15 +83,15 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     SearcherReader searchers, IClusterMembershipService membership) : Grain, IRoomHost
 {
     /// <summary>Minimum milliseconds between two notifications. Changes in between are sent together.</summary>
-    const int NotificationInterval = 100;
+    const int NotificationMilliseconds = 100;
 
     /// <summary>Milliseconds after which a room with members is stored again, even if nothing has changed.</summary>
-    public const long Heartbeat = 30_000;
+    public const long HeartbeatMilliseconds = 30_000;
 
     /// <summary>
     /// Seconds between checks that need the directory or the database, such as whether the room's match has ended.
     /// </summary>
-    const int CheckInterval = 5;
+    const int CheckSeconds = 5;
 
     static readonly TimeSpan updateInterval = TimeSpan.FromSeconds(1), directoryTimeout = TimeSpan.FromSeconds(0.2);
 
@@ -107,12 +107,15 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     int seconds;
 
     /// <summary>
-    /// Results of checks in the background, because the room doesn't wait for the database: the room whose match has
-    /// ended, and members whom the leader has blocked.
+    /// The latest check that needs the database. The room doesn't wait for it. The next two fields are its results.
     /// </summary>
+    Task backgroundCheck = Task.CompletedTask;
+
+    /// <summary>The ID of this room if its match has ended.</summary>
     Guid roomWithEndedMatch;
+
+    /// <summary>Members whom the leader has blocked.</summary>
     string[] blockedMembers = [];
-    Task blockedCheck = Task.CompletedTask;
 
     /// <summary>Bytes that were stored and sent for the current request.</summary>
     int charactersMoved;
@@ -148,7 +151,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         room = row?.Data == null ? null : JsonSerializer.Deserialize<ServerRoom>(row.Data, CloudJson.Options);
         storedAt = row?.Changed ?? 0;
         if (room == null) return;
-        bool wasDown = store.Now - storedAt > 2 * Heartbeat;         // no server has run the room since then
+        bool wasDown = store.Now - storedAt > 2 * HeartbeatMilliseconds;   // no server has run the room since then
         foreach (var member in room.PresentMembers.ToArray())
             if (wasDown && room.Search == null) room.MarkAway(member, storedAt.Value);
             else member.AwaitReconnect(store.Now);
@@ -168,11 +171,13 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             await Load();
             T result;
             try { result = await handler(); }
-            finally { await Save(); }
+            finally { await Save(); }                       // the handler may have changed the room before it failed
             return new(result, null, charactersMoved);
         }
-        catch (CloudException exception) { return new(default, new(exception.Code, exception.Message),
-            charactersMoved); }
+        catch (CloudException exception)
+        {
+            return new(default, new(exception.Code, exception.Message), charactersMoved);
+        }
         catch (DbException)
         {
             return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), charactersMoved);
@@ -184,14 +189,14 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         // Without the time, the room couldn't be stored before, and will be loaded again.
         if (room is not { IsChanged: true } currentRoom || storedAt is not { } lastStored) return;
         bool isClosed = currentRoom.IsExpired(store.Now);
-        storedAt = null;
+        storedAt = null;                                    // unknown until the database has confirmed the change
         string? data = isClosed ? null : JsonSerializer.Serialize(currentRoom, CloudJson.Options);
         charactersMoved += Encoding.UTF8.GetByteCount(data ?? "");
         storedAt = await store.Save(Key, lastStored, data)
             ?? throw new CloudException(CloudError.TryLater, "the room has moved to another server");
         currentRoom.IsChanged = false;
         if (isClosed) room = null;
-        NotifyMembers(currentRoom);
+        QueueNotifications(currentRoom);
         ReportMatch(currentRoom);
         if (currentRoom.IsListingOutdated) await UpdateDirectory(currentRoom, isClosed);
     }
@@ -211,7 +216,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         if (hasOlderRoom) currentRoom.Search!.RemoveAll(currentRoom, store.Now);
     }
 
-    void NotifyMembers(ServerRoom currentRoom)
+    void QueueNotifications(ServerRoom currentRoom)
     {
         // No client is in a search room: its players are in their team rooms, which notify them.
         if (currentRoom.Search != null || currentRoom.StateNumber == lastNotification) return;
@@ -225,13 +230,13 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             charactersMoved += Encoding.UTF8.GetByteCount(json) * players.CountDevices(members);
             pendingNotifications.Add((group.Key.ServerAddress, members, json));
         }
-        if (!isNotifying) _ = NotifyMembers();
+        if (!isNotifying) _ = SendNotifications();
     }
 
     /// <summary>
     /// Sends pending notifications until there are none. Each one replaces those before it, so only the newest is sent.
     /// </summary>
-    async Task NotifyMembers()
+    async Task SendNotifications()
     {
         isNotifying = true;
         while (pendingNotifications is { } notifications)
@@ -240,7 +245,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             foreach (var (serverAddress, members, json) in notifications)
                 _ = GrainFactory.Get<IServerMessenger>(serverAddress)
                     .NotifyPlayers(members, nameof(RoomNotification), json);
-            await Task.Delay(NotificationInterval);
+            await Task.Delay(NotificationMilliseconds);
         }
         isNotifying = false;
     }
@@ -261,7 +266,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
                 MarkPresent(existingMember);
                 return room!.CreateState(existingMember, isNew: existingMember.Number == 1);
             }
-            if (existingMember.AwaySince == 0)
+            if (!existingMember.IsAway)
                 throw CreateError(JoinFailure.AlreadyJoined, "this client is in the room already");
         }
         if (room == null && creation == null) throw CreateError(JoinFailure.GameDoesNotExist, "there is no such room");
@@ -282,9 +287,9 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     ServerRoom CreateRoom(RoomOptions creation, string creator) => new()
     {
         Invited = [.. creation.Properties.Get(RoomProperties.InvitedPlayers)],
-        Name = Key[(Rules.Length + 1)..],
+        Name = ServerRoom.GetName(Key),
         Rules = Rules,
-        StateNumber = Math.Max(store.Now, storedAt!.Value),
+        StateNumber = Math.Max(store.Now, storedAt!.Value),         // above the numbers of an earlier room
         IsVisible = creation.IsVisible,
         Properties = RoomWritePolicy.GetInitialProperties(creation.Properties, creator),
         Options = creation with
@@ -301,13 +306,12 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     {
         string accountId = caller.AccountId;
         var member = currentRoom.Find(accountId);
-        // The member's connection was lost, and the room hasn't noticed yet.
-        if (member is { AwaySince: 0 } && (member.Program == caller.Client.Program || IsLost(member)))
+        if (member is { IsAway: false } && IsConnectionOver(member, caller))
         {
             MarkAway(member);
-            member = currentRoom.Find(accountId);
+            member = currentRoom.Find(accountId);                   // null if this room reserves no seats
         }
-        if (member is { AwaySince: 0 })
+        if (member is { IsAway: false })
             throw CreateError(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
         if (member == null && request.How == JoinMethod.Rejoin)
             throw CreateError(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
@@ -334,8 +338,8 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     public Task<RoomResponse<bool>> LeaveForOtherRoom(RoomCaller caller, bool isPermanent) => Handle(() =>
     {
         if (FindMember(caller) is not { } member) return false;
-        if (isPermanent || (member.AwaySince == 0 && member.IsSameClient(caller.Client))) Remove(member);
-        else if (member.AwaySince == 0 && (member.Program == caller.Client.Program || IsLost(member)))
+        if (isPermanent || !member.IsAway && member.IsSameClient(caller.Client)) Remove(member);
+        else if (!member.IsAway && IsConnectionOver(member, caller))
         {
             MarkAway(member);
             member.HasLeft = true;
@@ -394,7 +398,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     public Task<RoomResponse<MatchLineUp?>> GetMatchLineUp() => Handle(() =>
     {
         if (room?.Properties.Get(RoomProperties.HasStarted) != true) return null;
-        var members = room.Search?.MatchMembers ?? [.. room.Members.OrderBy(m => m.Number != room.Master)
+        var members = room.Search?.MatchMembers ?? [.. room.MembersAfterMaster
             .Select(static m => new MatchMember(m.User, m.Properties.Copy(), HasFriends: false))];
         return new MatchLineUp(Key, room.Id, room.Properties.Copy(), members, IsFromMatchmaking: room.Search != null);
     });
@@ -438,7 +442,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     void MarkPresent(RoomOccupant member)
     {
         member.RecordContact(store.Now);
-        if (member.AwaySince != 0) room!.AddMember(member);
+        if (member.IsAway) room!.AddMember(member);
     }
 
     /// <summary>
@@ -447,6 +451,13 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     bool IsLost(RoomOccupant member) =>
         member.IsDisconnected || !membership.CurrentSnapshot.Contains(member.ServerAddress);
 
+    /// <summary>
+    /// Returns whether the member's last connection is over, even if the room hasn't noticed: it was lost, or the same
+    /// program now calls over a new one.
+    /// </summary>
+    bool IsConnectionOver(RoomOccupant member, RoomCaller caller) =>
+        member.Program == caller.Client.Program || IsLost(member);
+
     void MarkAway(RoomOccupant member) => room!.MarkAway(member, store.Now);
     void Remove(RoomOccupant member) => room!.Remove(member, store.Now);
 
@@ -454,7 +465,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     async Task OnSecond()
     {
         seconds++;
-        bool isCheckDue = seconds % CheckInterval == 0;
+        bool isCheckDue = seconds % CheckSeconds == 0;
         var response = await Handle(() =>
         {
             if (room == null) return false;
@@ -468,13 +479,13 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             room.RemoveKicked(now);
             if (roomWithEndedMatch == room.Id) room.CloseAfterMatch(now);
             roomWithEndedMatch = default;
-            if (isCheckDue && blockedCheck.IsCompleted && room.Search == null)
+            if (isCheckDue && backgroundCheck.IsCompleted && room.Search == null)
             {
-                if (room.Properties.Get(RoomProperties.HasStarted)) blockedCheck = CheckMatchEnd(room.Id);
-                else if (!room.IsTeamRoom) blockedCheck = FindBlockedMembers();
+                if (room.Properties.Get(RoomProperties.HasStarted)) backgroundCheck = CheckMatchEnd(room.Id);
+                else if (!room.IsTeamRoom) backgroundCheck = FindBlockedMembers();
             }
-            if (room.IsExpired(now)) room.IsChanged = true;
-            if (room.PresentMembers.Any() && now - storedAt > Heartbeat)
+            if (room.IsExpired(now)) room.IsChanged = true;         // so that Save deletes it
+            if (room.PresentMembers.Any() && now - storedAt > HeartbeatMilliseconds)
             {
                 room.IsChanged = true;
                 room.IsListingOutdated = true;

@@ -41,6 +41,8 @@ sealed class RoomOccupant
     /// <summary>When the player went away, in Unix milliseconds; 0 if they are present.</summary>
     public long AwaySince { get; set; }
 
+    [JsonIgnore] public bool IsAway => AwaySince != 0;
+
     /// <summary>
     /// Whether the player has left on purpose, or for another room. Requests that the player sent before leaving are
     /// ignored if they arrive late.
@@ -73,7 +75,7 @@ sealed class RoomOccupant
     /// <summary>
     /// Returns whether the client has sent a request in the last seconds. Matches wait for clients that haven't.
     /// </summary>
-    public bool IsResponsive(long now) => AwaySince == 0 && !IsDisconnected && now - lastContact < ResponseTimeout;
+    public bool IsResponsive(long now) => !IsAway && !IsDisconnected && now - lastContact < ResponseTimeout;
 
     /// <summary>Returns whether the client has sent nothing for this number of milliseconds.</summary>
     public bool IsSilentFor(long duration, long now) => now - lastContact > duration;

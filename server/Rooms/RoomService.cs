@@ -23,7 +23,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
 
     sealed record CachedListing(long LoadedAt, Task<RoomListing> Rooms);
 
-    readonly ConcurrentDictionary<string, CachedListing> listings = [];
+    /// <summary>The latest list of rooms; null until a player has requested it.</summary>
+    volatile CachedListing? latestListing;
 
     /// <summary>The rooms of players who are connected to this server, by account ID.</summary>
     readonly ConcurrentDictionary<string, (string Room, RoomCaller Caller)> currentRooms = [];
@@ -49,12 +50,12 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
                 string key = RememberRoom(await GetClientRules(request.Guest), request.Room, caller);
                 state = await RunInRoom(key, room => room.Poll(caller, request.After));
             }
-            var listing = await GetListing(await GetServerRules());
+            var listing = await GetListing();
             bool isListingNew = request.List != null && request.List != listing.Number;
             return new(listing.Lobbies, state, listing.Number, isListingNew ? listing.Rooms : null);
         });
         dispatcher.Handle<JoinRoom, RoomState>((accountId, request) =>
-            searches.Run(accountId, searchTime, () => FindSeat(accountId, request)));
+            searches.Run(accountId, searchTime, () => Join(accountId, request)));
         dispatcher.Handle<LeaveRoom, string>(async (accountId, request) =>
         {
             var caller = await CreateCaller(accountId, request.Guest);
@@ -69,6 +70,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
             string key = RememberRoom(await GetClientRules(request.Guest), request.Room, caller);
             return await RunInRoom(key, room => room.Update(caller, [.. request.Updates.Take(Limits.MaxRoomUpdates)]));
         });
+        // This server only knows its own players. If there are others, it assumes enough players for a match.
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
             await silo.HasOtherServers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
                 : SidePlanner.CountThatFit(players.Addresses.Select(SearcherReader.GetPersonalAddress)));
@@ -113,7 +115,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         bool canCreate = isRandom || request.How is JoinMethod.Create or JoinMethod.JoinOrCreate;
         bool needsName = request.How is JoinMethod.Join or JoinMethod.Rejoin or JoinMethod.JoinOrCreate;
         if (isRandom && request.Search == null) throw CreateError("the search conditions are missing");
-        if (request.Name == null ? needsName : isRandom)
+        bool isNameWrong = request.Name == null ? needsName : isRandom;
+        if (isNameWrong)
             throw CreateError("a random room can't have a name, and other rooms need one");
         if (request.Name != null) CheckName(request.Name);
         if (!canCreate) return request with { Options = null };
@@ -138,6 +141,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         new(accountId, players.GetNickname(accountId), players.GetIpAddress(accountId), client,
             await silo.GetAddress(), IsOutdated: !await HasServerRules(client));
 
+    /// <summary>Remembers the player's current room, and returns its key.</summary>
     string RememberRoom(string rules, string room, RoomCaller caller)
     {
         string key = ServerRoom.GetKey(rules, room);
@@ -161,7 +165,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         return room;
     }
 
-    async Task<RoomState> FindSeat(string accountId, JoinRoom request)
+    async Task<RoomState> Join(string accountId, JoinRoom request)
     {
         string rules = await GetClientRules(request.Guest);
         // After an update, players may return to their match. Nobody can start a new one with outdated or modified
@@ -183,12 +187,12 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         {
             // Players with other rules than the server's can only return to a room that they know.
             var route = rules != await GetServerRules() ? new(request.Name!, [], null, IsThere: true)
-                : await CallDirectory(rules,
-                    directory => directory.FindRoom(caller.AccountId, request, refusedRooms));
-            long lastExcessIndex = route.OtherRooms.Length - Limits.Seats.PerAccount;
+                : await CallDirectory(rules, directory => directory.FindRoom(caller.AccountId, request, refusedRooms));
+            // The new room counts, too. Above the limit, the player gives up their oldest seats.
+            long excessSeats = route.OtherRooms.Length + 1 - Limits.Seats.PerAccount;
             var leaveTask = Task.WhenAll(route.OtherRooms.Select((other, i) =>
                 RunInRoom(ServerRoom.GetKey(rules, other),
-                    room => room.LeaveForOtherRoom(caller, isPermanent: i <= lastExcessIndex))));
+                    room => room.LeaveForOtherRoom(caller, isPermanent: i < excessSeats))));
             try
             {
                 string key = RememberRoom(rules, route.Room, caller);
@@ -216,8 +220,10 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
         // A hidden room for one player doesn't count, because it ends with the player's search.
         if (route.Creation is null or { MaxPlayers: 1, IsVisible: false }) return await EnterRoom(route.Creation);
         if (route.IsThere || request.Name != null)
+        {
             try { return await EnterRoom(null); }
             catch (CloudException exception) when (exception.Code == (int)JoinFailure.GameDoesNotExist) { }
+        }
         await Task.Delay(quotas.Reserve(Limits.NewRooms, caller.AccountId, caller.IpAddress));
         bool isNew = false;
         try
@@ -239,24 +245,22 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
     /// Returns the list of rooms, which is cached for a moment. While the directory is unavailable, the last list is
     /// returned.
     /// </summary>
-    async Task<RoomListing> GetListing(string rules)
+    async Task<RoomListing> GetListing()
     {
         long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
-        var cachedListing = listings.GetValueOrDefault(rules);
-        if (cachedListing == null
-            || (cachedListing.Rooms.IsCompleted && now - cachedListing.LoadedAt > ListingLifetime))
-        {
-            var newListing = new CachedListing(now, Load(cachedListing?.Rooms));
-            if (listings.Count > 100) listings.Clear();
-            listings[rules] = newListing;
-            if (cachedListing == null) cachedListing = newListing;
-            else await Task.WhenAny(newListing.Rooms, Task.Delay((int)ListingLifetime));
-            if (newListing.Rooms.IsCompleted) cachedListing = newListing;
-        }
-        return await cachedListing.Rooms;
+        var lastListing = latestListing;
+        if (lastListing != null && (!lastListing.Rooms.IsCompleted || now - lastListing.LoadedAt <= ListingLifetime))
+            return await lastListing.Rooms;
+        var newListing = new CachedListing(now, Load(lastListing?.Rooms));
+        latestListing = newListing;
+        if (lastListing == null) return await newListing.Rooms;
+        // If the directory is slow, players get the last list.
+        await Task.WhenAny(newListing.Rooms, Task.Delay((int)ListingLifetime));
+        return await (newListing.Rooms.IsCompleted ? newListing : lastListing).Rooms;
 
         async Task<RoomListing> Load(Task<RoomListing>? lastRooms)
         {
+            string rules = await GetServerRules();
             try { return await CallDirectory(rules, static directory => directory.GetListing()); }
             catch (CloudException) when (lastRooms is { IsCompletedSuccessfully: true }) { return await lastRooms; }
         }

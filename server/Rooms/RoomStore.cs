@@ -49,7 +49,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>Returns all open rooms whose IDs begin with this text.</summary>
     public async Task<StoredRoom[]> LoadAll(string idPrefix)
     {
-        string to = idPrefix[..^1] + (char)(idPrefix[^1] + 1);
+        string to = idPrefix[..^1] + (char)(idPrefix[^1] + 1);      // above all texts that begin with the prefix
         return [.. await database.Read(c => c.QueryAsync<StoredRoom>(
             "select changed, data from room where id > @from and id < @to and data is not null",
             new { from = idPrefix, to }))];
@@ -59,8 +59,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
     public Task<bool> IsOver(string key, Guid room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
         select exists (select 1 from record
             where class = '{RunningMatch.Class}' and owner = @key and data->>'{nameof(RunningMatch.Room)}' = @room
-                and (cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true')
-                    or cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('1', 'true')))
+                and ({SqlQuery.IsTrue(nameof(RunningMatch.IsDecided))}
+                    or {SqlQuery.IsTrue(nameof(RunningMatch.IsOver))}))
         """, new { key, room = $"{room}" }));
 
     /// <returns>when the room was stored; null if another server has taken it over</returns>
@@ -111,6 +111,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
             values.Add("c" + i, rows[i].Changed, DbType.Int64);
             values.Add("d" + i, rows[i].Data, DbType.String);
         }
+        // SQLite needs "where true" to tell "on conflict" from a join.
         return database.RunTransaction<string>(text.Append("""
             ) insert into room (id, changed, data) select id, changed, data from given where true
             on conflict (id) do update set changed = excluded.changed, data = excluded.data

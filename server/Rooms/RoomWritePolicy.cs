@@ -26,10 +26,12 @@ static class RoomWritePolicy
     /// Returns the number of seats. A team room can't have more than one side, because friends who search together play
     /// on the same side.
     /// </summary>
-    public static int GetSeatCount(RoomOptions options) =>
-        options.Properties.Get(RoomProperties.RoomType) == RoomProperties.TeamRoomType
-            ? Math.Min(options.MaxPlayers, MatchMode.Of(options.Properties.Get(RoomProperties.Mode)).HasTeamRoom
-                ? RoomProperties.FriendSeats.Length : 1) : options.MaxPlayers;
+    public static int GetSeatCount(RoomOptions options)
+    {
+        if (options.Properties.Get(RoomProperties.RoomType) != RoomProperties.TeamRoomType) return options.MaxPlayers;
+        bool isForFriends = MatchMode.Of(options.Properties.Get(RoomProperties.Mode)).HasTeamRoom;
+        return Math.Min(options.MaxPlayers, isForFriends ? RoomProperties.FriendSeats.Length : 1);
+    }
 
     public static bool HasMessage(RoomUpdate update) =>
         update.Properties is { } properties && properties.Get(PlayerProperties.ChatText) != "";
@@ -72,8 +74,8 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Returns the properties that a player may set for the room. Only the leader of a room that players have created
-    /// can change it freely. In team rooms, members control the search and the invitations.
+    /// Returns the properties that a player may set for a room that players have created. Only its leader can change it
+    /// freely.
     /// </summary>
     public static Properties FilterRoomChange(ServerRoom room, RoomOccupant member, Properties changes, long now)
     {
@@ -83,17 +85,25 @@ static class RoomWritePolicy
         if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted)
             && room.Properties.Get(RoomProperties.StartTime) == 0)
             start.Add(RoomProperties.StartTime, now);
-        if (room.IsTeamRoom)
-        {
-            ReturnFromMatch(room, member, changes);
-            var search = StartSearch(room, member, changes, now);
-            var invitations = ApplyInvitations(room, member, changes, now);
-            return [.. search, .. invitations];
-        }
         if (member.Number != room.Master) return start;
         var allowed = changes.Where(static p =>
             p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name);
         return [.. start, .. allowed];
+    }
+
+    /// <summary>
+    /// Applies a member's changes to a team room, in which members control the search and the invitations.
+    /// </summary>
+    /// <returns>the properties that change because of that</returns>
+    public static Properties ApplyTeamRoomChange(ServerRoom room, RoomOccupant member, Properties changes, long now)
+    {
+        // Clients report the return from a match by writing the match's name.
+        bool hasReturned = changes.Has(RoomProperties.Match)
+            && changes.Get(RoomProperties.Match) == room.Properties.Get(RoomProperties.Match);
+        if (hasReturned) room.ReturnFromMatch(member.User);
+        var search = StartSearch(room, member, changes, now);
+        var invitations = ApplyInvitations(room, member, changes, now);
+        return [.. search, .. invitations];
     }
 
     /// <summary>
@@ -119,16 +129,6 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Handles that a member has returned from the match. Their client reports this by writing the match's name.
-    /// </summary>
-    static void ReturnFromMatch(ServerRoom room, RoomOccupant member, Properties changes)
-    {
-        if (changes.Has(RoomProperties.Match)
-            && changes.Get(RoomProperties.Match) == room.Properties.Get(RoomProperties.Match))
-            room.ReturnFromMatch(member.User);
-    }
-
-    /// <summary>
     /// Starts a search for all members, even those who are briefly away. Only the leader can do that, and only when
     /// nobody is still in the last match.
     /// </summary>
@@ -140,7 +140,7 @@ static class RoomWritePolicy
         if (changes.Get(RoomProperties.SearchNumber, number) != number) return [];
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
         var playingMembers = room.Members.FindAll(m => room.IsPlaying(m.User));
-        if (mode.Opponents == Opponents.RoomMembers || playingMembers.Exists(static m => m.AwaySince == 0)) return [];
+        if (mode.Opponents == Opponents.RoomMembers || playingMembers.Exists(static m => !m.IsAway)) return [];
         room.SearchingSince = now;
         return new()
         {

@@ -81,6 +81,9 @@ sealed class ServerRoom
 
     public static string GetKey(string rules, string name) => rules + "\n" + name;
 
+    /// <summary>Returns the room's name in a key from <see cref="GetKey"/>.</summary>
+    public static string GetName(string key) => key[(key.IndexOf('\n') + 1)..];
+
     [JsonIgnore] public Properties ListedProperties =>
         cachedListedProperties ??= Options.GetListedProperties(Properties);
     Properties? cachedListedProperties;
@@ -107,15 +110,18 @@ sealed class ServerRoom
     /// <summary>The name that non-members see.</summary>
     [JsonIgnore] public string PublicName => IsLocked ? $"{Id}" : Name;
 
-    [JsonIgnore] public IEnumerable<RoomOccupant> PresentMembers => Members.Where(m => m.AwaySince == 0);
+    [JsonIgnore] public IEnumerable<RoomOccupant> PresentMembers => Members.Where(static m => !m.IsAway);
+
+    /// <summary>All members, the master first.</summary>
+    [JsonIgnore] public IEnumerable<RoomOccupant> MembersAfterMaster => Members.OrderBy(m => m.Number != Master);
 
     public RoomSummary CreateSummary(bool isClosed = false)
     {
         string ipAddress = PresentMembers.FirstOrDefault()?.IpAddress ?? "";
         // A team that waits for an absent member mustn't keep that player from searching elsewhere.
-        var seats = Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.AwaySince != 0,
+        var seats = Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.LastRequest, m.IsAway,
             m.Searcher is { } searcher ? searcher.IpAddress : SearcherReader.GetPersonalAddress(m.IpAddress),
-            IsSearchingFor(m.User) && (m.AwaySince == 0 || SearchRoom != "") ? SearchingSince : 0));
+            IsSearchingFor(m.User) && (!m.IsAway || SearchRoom != "") ? SearchingSince : 0));
         var drawnMatch = Search is { MatchMembers.Length: > 0 }
             ? new DrawnMatch([.. Search.MatchMembers.Select(static member => member.AccountId)], Search.ReadySince)
             : null;
@@ -171,7 +177,7 @@ sealed class ServerRoom
             Remove(member, now);
             return;
         }
-        if (member.AwaySince != 0) return;
+        if (member.IsAway) return;
         member.AwaySince = now;
         IsListingOutdated = true;
         ChooseMaster();
@@ -184,9 +190,11 @@ sealed class ServerRoom
     public void RemoveSilentMembers(long now)
     {
         foreach (var member in Members.ToArray())
-            if (member.AwaySince == 0 && member.HasTimedOut(now)) MarkAway(member, now);
-            else if (member.AwaySince != 0 && now - member.AwaySince > Options.PlayerTtl)
-                Remove(member, member.AwaySince + Options.PlayerTtl);
+        {
+            long seatExpiry = member.AwaySince + Options.PlayerTtl;
+            if (!member.IsAway && member.HasTimedOut(now)) MarkAway(member, now);
+            else if (member.IsAway && now > seatExpiry) Remove(member, seatExpiry);
+        }
     }
 
     public void Remove(RoomOccupant member, long now)
@@ -287,11 +295,13 @@ sealed class ServerRoom
     public void ApplySearchStatus(SearchStatus status)
     {
         if (status.HasStarted)
+        {
             SetProperties(new() { { RoomProperties.IsSearching, false }, { RoomProperties.Match, SearchRoom } });
+            SearchRoom = "";
+        }
         else if (status.PlayerCount != Properties.Get(RoomProperties.FoundPlayers))
             SetProperties(new() { { RoomProperties.FoundPlayers, status.PlayerCount },
                 { RoomProperties.ExperienceLevel, status.Level } });
-        if (status.HasStarted) SearchRoom = "";
     }
 
     /// <summary>Ends the search without a match, and tells all members why.</summary>
@@ -310,8 +320,8 @@ sealed class ServerRoom
     public void ReturnFromMatch(string accountId)
     {
         if (!IsPlaying(accountId)) return;
-        string[] others = Properties.Get(RoomProperties.SearchingPlayers);
-        SetProperties(new() { { RoomProperties.SearchingPlayers, [.. others.Where(other => other != accountId)] } });
+        string[] players = Properties.Get(RoomProperties.SearchingPlayers);
+        SetProperties(new() { { RoomProperties.SearchingPlayers, [.. players.Where(player => player != accountId)] } });
     }
 
     /// <summary>Applies a member's changes, as far as they are allowed.</summary>
@@ -329,7 +339,8 @@ sealed class ServerRoom
         }
         else
         {
-            changes = RoomWritePolicy.FilterRoomChange(this, member, changes, now);
+            changes = IsTeamRoom ? RoomWritePolicy.ApplyTeamRoomChange(this, member, changes, now)
+                : RoomWritePolicy.FilterRoomChange(this, member, changes, now);
             if (changes.Count == 0) return;
             if (changes.Any(p => fixedProperties.Contains(p.Key) && !Equals(p.Value, Properties[p.Key])))
                 throw new CloudException(CloudError.Forbidden, "a room's mode, type and access code can't change");
@@ -387,7 +398,7 @@ sealed class ServerRoom
     public RoomState CreateState(RoomOccupant member, bool isNew = false)
     {
         var members = Members.Select(static m =>
-            new RoomMember(m.Number, m.User, m.NickName, m.AwaySince != 0, m.Properties.Copy(), m.LastRequest));
+            new RoomMember(m.Number, m.User, m.NickName, m.IsAway, m.Properties.Copy(), m.LastRequest));
         return new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. members], Master, StateNumber,
             GetMessagesFor(member), isNew);
     }

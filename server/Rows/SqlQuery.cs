@@ -5,6 +5,13 @@ namespace Velmora.Server;
 static class SqlQuery
 {
     /// <summary>
+    /// Returns the condition that a stored field is true. Databases read it as "true" or as 1.
+    /// </summary>
+    /// <param name="row">the row's name in the query</param>
+    public static string IsTrue(string field, string row = "record") =>
+        $"cast({row}.data->>'{field}' as text) in ('1', 'true')";
+
+    /// <summary>
     /// Adds a parameter for each value, because some databases don't accept a list as a parameter. Returns the SQL
     /// list.
     /// </summary>

@@ -42,14 +42,11 @@ sealed class Matchmaker
     /// </summary>
     public int MaxSeconds { get; init; }
 
-    /// <summary>
-    /// Whether players of other levels may enter: 0 no, 1 yes, 2 yes, but the match doesn't wait for them.
-    /// </summary>
-    public int Openness { get; set; }
+    public Openness Openness { get; set; }
 
     /// <summary>
-    /// How long the search waits before bots take the free seats, chosen at random: 0 short, 1 normal, 2 long, see
-    /// <see cref="QuickStart"/>. Null if it hasn't been chosen yet.
+    /// How long the search waits before bots take the free seats: 0 short, 1 normal, 2 long, -1 without bots, see
+    /// <see cref="QuickStart"/>. Null until it is drawn.
     /// </summary>
     public int? QuickMode { get; set; }
 
@@ -67,20 +64,22 @@ sealed class Matchmaker
     /// <summary>Whether the team rooms have been told that the match has started.</summary>
     [JsonIgnore] public bool IsReported { get; set; }
 
-    public static Matchmaker Create(Searcher firstSearcher, Random random) => new()
+    public static Matchmaker Create(Searcher firstSearcher, Random random)
     {
-        Mode = firstSearcher.Mode,
-        Level = firstSearcher.Level,
-        IsForGroupsOfThree = firstSearcher.IsGroupOfThree,
-        IsLowPriority = firstSearcher.IsLowPriority,
-        Openness = firstSearcher.HasFriends ? 1 : 0,
-        MaxSeconds = firstSearcher.Level == 1
-            || MatchMode.Of(firstSearcher.Mode).Opponents == Opponents.Bots ? random.Next(5, 8)
-            : random.Next(26, 30)
-    };
+        bool isFast = firstSearcher.Level == 1 || MatchMode.Of(firstSearcher.Mode).Opponents == Opponents.Bots;
+        return new()
+        {
+            Mode = firstSearcher.Mode,
+            Level = firstSearcher.Level,
+            IsForGroupsOfThree = firstSearcher.IsGroupOfThree,
+            IsLowPriority = firstSearcher.IsLowPriority,
+            Openness = firstSearcher.HasFriends ? Openness.AllLevels : Openness.SameLevel,
+            MaxSeconds = isFast ? random.Next(5, 8) : random.Next(26, 30)
+        };
+    }
 
     public SearchSummary CreateSummary(ServerRoom room) =>
-        new(Mode, Level, Openness > 0, GetGroups(room).Count(), IsForGroupsOfThree,
+        new(Mode, Level, Openness != Openness.SameLevel, GetGroups(room).Count(), IsForGroupsOfThree,
             room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
             room.Members.Exists(static m => m.Searcher is { PlaysBotsOnly: true }), IsLowPriority);
 
@@ -133,7 +132,7 @@ sealed class Matchmaker
         if (team.Count == 0) return true;
         if (room.Properties.Get(RoomProperties.HasStarted)) return false;
         foreach (var member in team) room.Remove(member, now);
-        Openness = room.Members.Exists(OpensToAllLevels) ? 1 : 0;
+        Openness = room.Members.Exists(OpensToAllLevels) ? Openness.AllLevels : Openness.SameLevel;
         return true;
     }
 
@@ -185,7 +184,7 @@ sealed class Matchmaker
     // ---- the start time
 
     /// <summary>
-    /// Returns whether the match starts if all players are present. Also opens the search to players of other levels
+    /// Decides whether the match starts if all players are present. Also opens the search to players of other levels
     /// when too few come.
     /// </summary>
     bool DecideStart(List<RoomOccupant> players, long now, int searcherCount, QuickStart quickStart)
@@ -202,8 +201,8 @@ sealed class Matchmaker
         if (playerCount == 1 && searcher.PlaysBotsOnly) return true;
         bool hasWaitedLong = waitedSeconds > MaxSeconds;
         WidenSearch(players, playerCount, hasWaitedLong);
-        if (hasWaitedLong && playerCount < 5 && Openness != 1 && (Level == 1 || Level == 2 && playerCount == 4))
-            return true;
+        bool isForBeginners = Level == 1 || Level == 2 && playerCount == 4;
+        if (hasWaitedLong && isForBeginners && playerCount < 5 && Openness != Openness.AllLevels) return true;
         if (!IsQuick)
             IsQuick = DecideQuickStart(firstPlayer, players, waitedSeconds, searcherCount, quickStart, playerCount);
         return IsQuick;
@@ -212,13 +211,15 @@ sealed class Matchmaker
     /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
     void WidenSearch(List<RoomOccupant> players, int playerCount, bool hasWaitedLong)
     {
-        if (players.Exists(OpensToAllLevels) || Level <= 2 && playerCount == 5 && hasWaitedLong) Openness = 1;
-        else if (Openness == 0 && Level <= 2 && playerCount == 3) Openness = 2;
+        if (players.Exists(OpensToAllLevels) || Level <= 2 && playerCount == 5 && hasWaitedLong)
+            Openness = Openness.AllLevels;
+        else if (Openness == Openness.SameLevel && Level <= 2 && playerCount == 3)
+            Openness = Openness.AllLevelsWithoutWaiting;
     }
 
     /// <summary>
-    /// Returns whether bots take the empty seats now. They only do so while few players search. Also draws how long
-    /// this search waits for players, and records the start.
+    /// Decides whether bots take the empty seats now. They only do so while few players search. Draws how long this
+    /// search waits for players, and records the start.
     /// </summary>
     bool DecideQuickStart(RoomOccupant firstPlayer, List<RoomOccupant> players, double waitedSeconds, int searcherCount,
         QuickStart quickStart, int playerCount)
@@ -229,9 +230,10 @@ sealed class Matchmaker
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quickStart.DrawModeFor(firstPlayer.User, searcher, searcherCount);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;
-        int wait = quickStart.GetWaitSeconds(mode, searcher.Played, searcher.Rank, playerCount, isTrio);
-        bool isQuick = playerCount == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waitedSeconds > wait
-            : waitedSeconds >= wait;
+        int wait = quickStart.DrawWaitSeconds(mode, searcher.Played, searcher.Rank, playerCount, isTrio);
+        bool isWaitOver = playerCount == 4 ? waitedSeconds > wait : waitedSeconds >= wait;
+        bool needsFifthPlayer = playerCount == 4 && isTrio && Mode == MatchModeType.Matching;
+        bool isQuick = isWaitOver && !needsFifthPlayer;
         if (isQuick) quickStart.RecordStart(firstPlayer.User, mode);
         return isQuick;
     }
@@ -242,7 +244,7 @@ sealed class Matchmaker
     {
         var sides = MatchMode.Of(Mode).Opponents == Opponents.Strangers ? DrawSides(room)
             : room.Members.ToDictionary(static m => m.User, static _ => 0);
-        MatchMembers = [.. room.Members.OrderBy(p => p.Number != room.Master)
+        MatchMembers = [.. room.MembersAfterMaster
             .Select(static p => new MatchMember(p.User, [], p.Searcher!.HasFriends))];
         var changes = new Properties { { RoomProperties.HasStarted, true } };
         foreach (var (accountId, side) in sides) changes.Add(RoomProperties.GetSideKey(accountId), side);
@@ -253,6 +255,7 @@ sealed class Matchmaker
     Dictionary<string, int> DrawSides(ServerRoom room)
     {
         string[][] groups = SidePlanner.GroupPlayers(GetSearchers(room))!;
+        // Among players of the same rank, the first ones count as weaker.
         var rankedPlayers = room.Members.Select((player, i) => new RankedPlayer(player.User, Mode switch
         {
             MatchModeType.LadderMatching => player.Searcher!.LadderScore,
@@ -263,6 +266,16 @@ sealed class Matchmaker
             ? TeamDraw.DrawLadderTeams(rankedPlayers, Random.Shared)
             : TeamDraw.DrawTeams(rankedPlayers, groups, Random.Shared);
     }
+}
+
+/// <summary>Tells whether players of other levels may enter a search.</summary>
+enum Openness
+{
+    SameLevel,
+    AllLevels,
+
+    /// <summary>Players of other levels may enter, but the match doesn't wait for them.</summary>
+    AllLevelsWithoutWaiting
 }
 
 /// <summary>A player whom a team room brings to a search room.</summary>

@@ -24,18 +24,20 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
     public void RecordStart(string player, int mode)
     {
         if (lastWaits.Count > MaxRemembered) lastWaits.Clear();
-        lastWaits.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0),
-            (_, lastWait) => (mode, lastWait.Mode == mode ? lastWait.Repetitions + 1 : 0));
+        // Without an earlier match with bots, the last wait counts as a quick one (0).
+        var lastWait = lastWaits.GetValueOrDefault(player);
+        int repetitions = lastWait.Mode == mode ? lastWait.Repetitions + 1 : 0;
+        lastWaits[player] = (mode, repetitions);
     }
 
     /// <summary>
-    /// Returns the kind of wait, chosen at random: 0 is quick, 1 normal and 2 long. Without a configuration it is -1,
+    /// Draws the kind of wait: 0 is quick, 1 normal and 2 long. Without a configuration it is -1,
     /// and there is no quick start.
     /// </summary>
-    public int DrawMode(int played, int level, int searcherCount, int repetitions)
+    public int DrawMode(int played, int rank, int searcherCount, int repetitions)
     {
         if (config == null) return -1;
-        foreach (var row in config.probability.Where(r => played < r.maxMatchCount || level < r.maxLevel))
+        foreach (var row in config.probability.Where(r => played < r.maxMatchCount || rank < r.maxLevel))
         {
             int[] weights = [.. row.initProbability.Where(p => searcherCount < p.maxPlayerCount)
                 .SelectMany(p => p.probability)
@@ -54,8 +56,8 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
         return 0;
     }
 
-    /// <summary>Returns the seconds to wait with this many players in the room.</summary>
-    public int GetWaitSeconds(int mode, int played, int level, int players, bool isTrio)
+    /// <summary>Draws the seconds to wait with this many players in the room. Each call draws again.</summary>
+    public int DrawWaitSeconds(int mode, int played, int rank, int players, bool isTrio)
     {
         var times = mode switch
         {
@@ -64,7 +66,7 @@ sealed class QuickStart(QuickMatchConfig? config, Random random)
             2 => config?.time.liveModeTime,
             _ => null
         };
-        if (times?.Find(t => played < t.maxMatchCount || level < t.maxLevel) is not { } item) return DefaultSeconds;
+        if (times?.Find(t => played < t.maxMatchCount || rank < t.maxLevel) is not { } item) return DefaultSeconds;
         int wait = item.minTime < item.maxTime ? random.Next(item.minTime, item.maxTime) : item.minTime;
         return wait + item.changeTime.ElementAtOrDefault(isTrio ? GroupOfThreeEntry : players - 1);
     }

@@ -88,7 +88,8 @@ sealed partial class RoomHost
             players = route.Team;
             teamRoom.SearchRoom = route.Room;
             teamRoom.SearchPool = players[0].Searcher is { PlaysBotsOnly: false, Pool: var pool } ? pool : null;
-            (teamRoom.IsChanged, teamRoom.IsListingOutdated) = (true, true);
+            teamRoom.IsChanged = true;
+            teamRoom.IsListingOutdated = true;
             // Store the team room first, so that another server finds the seats if this server fails now.
             await Save();
             var status = await CallRoom(route.Room, search => search.SeatTeam(players, teamRoom.SearchingSince));
@@ -180,9 +181,9 @@ sealed partial class RoomHost
 
     ServerRoom CreateSearchRoom(Searcher firstSearcher) => new()
     {
-        Name = Key[(Rules.Length + 1)..],
+        Name = ServerRoom.GetName(Key),
         Rules = Rules,
-        StateNumber = Math.Max(store.Now, storedAt!.Value),
+        StateNumber = Math.Max(store.Now, storedAt!.Value),         // above the numbers of an earlier room
         Search = Matchmaker.Create(firstSearcher, Random.Shared),
         IsVisible = !firstSearcher.PlaysBotsOnly,
         Options = new(MatchMode.Of(firstSearcher.Mode).Seats),

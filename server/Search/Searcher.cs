@@ -96,7 +96,7 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
     /// <param name="room">the key of the room</param>
     public Task<bool> IsDecided(string room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
         select exists (select 1 from record where class = '{RunningMatch.Class}' and owner = @room and slot = ''
-            and cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true'))
+            and {SqlQuery.IsTrue(nameof(RunningMatch.IsDecided))})
         """, new { room }));
 
     /// <summary>
@@ -148,8 +148,9 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         int level = matchMode.BotStrength == BotSkill.Strong ? MatchLevel.MaxLevel
             : statistics.matchData.EffectiveLevel;
         int played = Math.Max(statistics.matchData.Played, options.AssumedMatchesPlayed);
-        int newFriends = Searcher.IsNewcomer(options.AssumedMatchesPlayed)
-            ? friends.Length - friendStatistics.Count(static row => !Searcher.IsNewcomer(row.matchData.Played)) : 0;
+        // Friends without statistics are newcomers, too.
+        int experiencedFriends = friendStatistics.Count(static row => !Searcher.IsNewcomer(row.matchData.Played));
+        int newFriends = Searcher.IsNewcomer(options.AssumedMatchesPlayed) ? friends.Length - experiencedFriends : 0;
         var testersAndStreamers = GetRow<Testers>();
         return new(mode, teamRoom, friends, level, played, GetRow<PlayerRank>().level,
             GetRow<PlayerProfile>().score ?? 0,

@@ -4,8 +4,8 @@ namespace Velmora.Server;
 readonly record struct RankedPlayer(string Id, double Score);
 
 /// <summary>
-/// Divides players into two teams of similar strength. Friends stay together. Six players are
-/// divided by tables; if there are fewer, bots take the other seats.
+/// Divides players into two teams of similar strength. Friends stay together. Six players are divided by tables; if
+/// there are fewer, bots take the other seats.
 /// </summary>
 sealed class TeamDraw
 {
@@ -61,12 +61,10 @@ sealed class TeamDraw
         Random random)
     {
         var draw = new TeamDraw(players, random);
-        int count = draw.players.Length;
         if (friends.Count > 0)
-            draw.AssignWithFriends(draw.CreateGroup(friends[0]),
-                draw.CreateGroup(friends.Count > 1 ? friends[1] : []), count);
+            draw.AssignWithFriends(draw.CreateGroup(friends[0]), draw.CreateGroup(friends.Count > 1 ? friends[1] : []));
         else if (draw.playersByRank.Count == MatchSize) draw.AssignByRank(fairTeams[random.Next(OtherModeWays)]);
-        else draw.DrawIncomplete(count);
+        else draw.DrawIncomplete();
         return draw.teamsByPlayer;
     }
 
@@ -74,7 +72,7 @@ sealed class TeamDraw
 
     int GetRank(string id) => playersByRank.FindIndex(p => p.Id == id) + 1;
 
-    void AssignWithFriends(Friends firstGroup, Friends secondGroup, int count)
+    void AssignWithFriends(Friends firstGroup, Friends secondGroup)
     {
         if (playersByRank.Count == MatchSize && firstGroup.Ids.Length == 2 && secondGroup.Ids.Length <= 2)
         {
@@ -89,13 +87,13 @@ sealed class TeamDraw
         foreach (var player in players.Where(p => !teamsByPlayer.ContainsKey(p.Id)))
         {
             bool isSecondTeam = randomNumbers.Next(2) == 1;
-            switch (count)
+            switch (players.Length)
             {
                 case <= 3: Assign(player.Id, 0); break;
                 case 4: AssignIfFree(player.Id, isSecondTeam ? 1 : 0, 2); break;
-                case 5 when secondGroup.Ids.Length == 0: AssignIfFree(player.Id,
-                    GetRank(player.Id) == thirdPlayerRank ? 0 : 1,
-                    TeamSize); break;
+                case 5 when secondGroup.Ids.Length == 0:
+                    AssignIfFree(player.Id, GetRank(player.Id) == thirdPlayerRank ? 0 : 1, TeamSize);
+                    break;
                 case 5: AssignIfFree(player.Id, firstGroup.Sum <= secondGroup.Sum ? 1 : 0, TeamSize); break;
                 default: AssignIfFree(player.Id, isSecondTeam ? 1 : 0, TeamSize); break;
             }
@@ -112,15 +110,15 @@ sealed class TeamDraw
         var remaining = Enumerable.Range(1, MatchSize).Except(firstPair).Except(secondPair).ToArray();
         int betterRank = remaining[0], worseRank = remaining[1];
         int rankDifference = firstPair.Sum() - secondPair.Sum();
-        return [.. firstPair,
-            Math.Abs(rankDifference + betterRank - worseRank) < Math.Abs(rankDifference + worseRank - betterRank)
-            ? betterRank : worseRank];
+        int differenceWithBetter = Math.Abs(rankDifference + betterRank - worseRank);
+        int differenceWithWorse = Math.Abs(rankDifference + worseRank - betterRank);
+        return [.. firstPair, differenceWithBetter < differenceWithWorse ? betterRank : worseRank];
     }
 
-    void DrawIncomplete(int count)
+    void DrawIncomplete()
     {
-        bool areTogether = count == 2 && playersByRank is [var a, var b]
-            && randomNumbers.Next(100) < 14 + 12 * Math.Min((int)(Math.Abs(a.Score - b.Score) / 10), 6);
+        int count = players.Length;
+        bool areTogether = playersByRank is [var better, var other] && DrawIsTogether(better.Score - other.Score);
         int[] firstTeam = count switch
         {
             5 => randomNumbers.NextDouble() <= .5 ? [1, 3] : [1, 2],
@@ -139,6 +137,16 @@ sealed class TeamDraw
                 default: AssignIfFree(player.Id, randomTeam, TeamSize); break;
             }
         }
+    }
+
+    /// <summary>
+    /// Draws whether two players play on the same side. The chance grows with the difference between their scores, from
+    /// 14 to 86 %.
+    /// </summary>
+    bool DrawIsTogether(double scoreDifference)
+    {
+        int steps = Math.Min((int)(scoreDifference / 10), 6);
+        return randomNumbers.Next(100) < 14 + 12 * steps;
     }
 
     void AssignByRank(int[] firstTeam)

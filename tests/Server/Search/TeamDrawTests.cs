@@ -25,10 +25,10 @@ public sealed class TeamDrawTests
             ]
         };
         var quickStart = new QuickStart(config, new Random(1));
-        Assert.Equal(25, quickStart.GetWaitSeconds(0, played: 5, level: 3, players: 3, isTrio: false));
-        Assert.Equal(29, quickStart.GetWaitSeconds(0, 5, 3, 4, isTrio: true));
-        Assert.Equal(60, quickStart.GetWaitSeconds(0, 20, 1, 3, false));      // no entry applies to the player
-        Assert.Equal(20, quickStart.GetWaitSeconds(0, 5, 3, 9, false));       // the entry has no value for nine players
+        Assert.Equal(25, quickStart.DrawWaitSeconds(0, played: 5, rank: 3, players: 3, isTrio: false));
+        Assert.Equal(29, quickStart.DrawWaitSeconds(0, 5, 3, 4, isTrio: true));
+        Assert.Equal(60, quickStart.DrawWaitSeconds(0, 20, 1, 3, false));      // no entry applies to the player
+        Assert.Equal(20, quickStart.DrawWaitSeconds(0, 5, 3, 9, false));       // no value for nine players
         Assert.All(Enumerable.Range(0, 50),
             _ => Assert.Equal(1, quickStart.DrawMode(5, 0, 10, repetitions: 2)));      // a negative weight counts as 0
         Assert.Equal(0, quickStart.DrawMode(5, 0, searcherCount: 150, 0));
