@@ -29,8 +29,10 @@ public sealed unsafe partial class AISystem : GameSystem, ISignalOnComponentAdde
         if (player.Player.IsNone) return;
         int flags = frame.GetPlayerInputFlags(player.Player.Slot);
         bool isAbsent = (flags & SlotTick.NotPresent) != 0;
+        // In a local match, a bot's slot can look like that of a present player. The bot keeps its hero.
+        bool isLocalBot = flags == 0 && frame.Config.GameNetMode == GameNetMode.Local;
         if (isAbsent) frame.Get<Score>(entity).HangUpTime += frame.DeltaTime;
-        else if (flags == 0 && frame.Config.GameNetMode == GameNetMode.Local) return;
+        else if (isLocalBot) return;
         if (player.AITakeover == isAbsent) return;
         player.AITakeover = isAbsent;
         if (isAbsent) BotHeroes.BeginTakeOver(ref frame.Get<CharacterData>(entity));

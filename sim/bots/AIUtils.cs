@@ -40,7 +40,8 @@ public static unsafe class AIUtils
     }
 
     /// <summary>
-    /// Returns whether the bot reacts in this tick. After that, the bot doesn't react for a random number of ticks.
+    /// Decides whether the bot reacts in this tick. After a reaction, it waits for a random number of ticks. All calls
+    /// in the same tick return the same.
     /// </summary>
     public static bool CheckReactionTime(Frame frame, EntityRef entity, int min, int max)
     {

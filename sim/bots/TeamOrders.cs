@@ -13,7 +13,7 @@ public sealed unsafe partial class AISystem
     /// A team is much weaker if its strength, divided by the enemy's strength, is below a random factor between these
     /// two values.
     /// </summary>
-    static readonly Fp MinFactor = (Fp)0.2, MaxFactor = Fp.FromRaw(21845);
+    static readonly Fp MinFactor = (Fp)0.2, MaxFactor = Fp.FromRaw(21845);      // a third
 
     /// <summary>Distance to the enemy above which this factor is reduced.</summary>
     static readonly Fp CloseDistance = 5;
@@ -83,8 +83,7 @@ public sealed unsafe partial class AISystem
     /// Estimates the strength of both teams around a hero. Also finds the enemy hero with the least health there.
     /// </summary>
     static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp opponentStrength,
-        out Fp teamStrength,
-        out EntityRef target)
+        out Fp teamStrength, out EntityRef target)
     {
         opponentStrength = 0;
         teamStrength = 0;

@@ -10,8 +10,8 @@ public sealed class Advance : BotAction
         if (!frame.Has<AiConfig>(entity) || !frame.Has<CharacterData>(entity)) return;
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        int opponents = 1 - frame.Get<CharacterData>(entity).TeamID;
-        var direction = AIUtils.GetDirectionTo(frame, entity, AIUtils.TowerPoint(frame, opponents));
+        int opposingTeam = Globals.GetOpposingTeam(frame.Get<CharacterData>(entity).TeamID);
+        var direction = AIUtils.GetDirectionTo(frame, entity, AIUtils.TowerPoint(frame, opposingTeam));
         AIUtils.Walk(frame, entity, ref bot, AIUtils.SteerAroundTeamMates(frame, entity, direction));
     }
 }

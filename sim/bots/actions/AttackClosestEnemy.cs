@@ -36,6 +36,7 @@ public sealed unsafe class AttackClosestEnemy : BotAction
         var target = FindBestTarget(frame, units, AbilityType == AbilityType.Attack);
         if (target.IsNone)
         {
+            // The second cast of the third skill needs no target.
             if (AbilityType == AbilityType.Skill_3_Strengthen) bot.Input.skillId = 3;
             return;
         }

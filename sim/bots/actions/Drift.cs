@@ -21,10 +21,10 @@ public sealed unsafe class Drift : BotAction
     FpVec2 Direction(Frame frame, EntityRef entity)
     {
         var place = frame.Get<Transform2D>(entity).Position;
-        int opponents = Globals.GetOpposingTeam(frame.Get<CharacterData>(entity).TeamID);
+        int opposingTeam = Globals.GetOpposingTeam(frame.Get<CharacterData>(entity).TeamID);
         return Mode switch
         {
-            FindPlaceMode.Farm => (frame.LanePaths.GetTowerPoint(opponents, 0) - place).Normalized,
+            FindPlaceMode.Farm => (frame.LanePaths.GetTowerPoint(opposingTeam, 0) - place).Normalized,
             FindPlaceMode.Retreat => (AIUtils.SpawnPoint(frame, entity) - place).Normalized,
             _ => FpVec2.Zero,
         };

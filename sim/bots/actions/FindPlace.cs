@@ -11,10 +11,10 @@ public enum FindPlaceMode { Farm, Retreat, Attack, Defend, Call }
 public sealed unsafe class FindPlace : BotAction
 {
     /// <summary>Probability that a bot steps back while it attacks minions.</summary>
-    static readonly Fp SideStepChance = Fp.FromRaw(6552);
+    static readonly Fp SideStepChance = Fp.FromRaw(6552);           // 10 %
 
     /// <summary>Probability that a bot walks in a random direction, early in the match and later.</summary>
-    static readonly Fp EarlyStrayChance = (Fp)0.1, StrayChance = Fp.FromRaw(1965);
+    static readonly Fp EarlyStrayChance = (Fp)0.1, StrayChance = Fp.FromRaw(1965);  // 3 %
 
     /// <summary>Ticks for which EarlyStrayChance applies.</summary>
     const int EarlyTicks = 1000;
@@ -26,6 +26,7 @@ public sealed unsafe class FindPlace : BotAction
     /// The longest random detour, in units. In the mode "Call", the distance from the place at which the bot stops.
     /// </summary>
     public Fp RandomRange = 2;
+
     /// <summary>
     /// Where the bot goes: to its minions, home, around its target, to a building under attack, or to a player's call.
     /// </summary>
@@ -155,6 +156,7 @@ public sealed unsafe class FindPlace : BotAction
         return second ? 2 : -1;
     }
 
+    /// <inheritdoc cref="HeroMovementSystem.GetCurMaxSkillLevel"/>
     public static void GetCurMaxSkillLevel(int level, out int skill1, out int skill2, out int skill3) =>
         HeroMovementSystem.GetCurMaxSkillLevel(level, out skill1, out skill2, out skill3);
 }

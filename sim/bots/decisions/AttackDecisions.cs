@@ -11,7 +11,7 @@ public sealed class IsAtFront : BotDecision
 /// <summary>Whether the bot is at the front and has an enemy in range of an ability that is ready.</summary>
 public sealed unsafe class HasAttackTarget : BotDecision
 {
-    /// <summary>The abilities that count: the three skills and the basic attack, in this order.</summary>
+    /// <summary>The abilities that count.</summary>
     public AbilityType[] abilityTypes =
         [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3, AbilityType.Attack];
 
@@ -35,20 +35,14 @@ public sealed unsafe class HasAttackTarget : BotDecision
     {
         Fp max = 0;
         attackRange = 0;
-        for (int i = 0; i < abilityTypes.Length; i++)
+        foreach (var type in abilityTypes)
         {
-            int level = i switch
-            {
-                0 => unit.InputInfo.Skill1Level,
-                1 => unit.InputInfo.Skill2Level,
-                2 => unit.InputInfo.Skill3Level,
-                _ => 1,
-            };
-            var ability = abilities.GetAbility(frame, abilityTypes[i]);
-            if (level < 1 || ability == null || i < 3 && !AIUtils.IsReady(*ability)) continue;
+            var ability = abilities.GetAbility(frame, type);
+            if (ability == null || AIUtils.SkillLevel(unit, type) < 1) continue;
+            if (type != AbilityType.Attack && !AIUtils.IsReady(*ability)) continue;
             Fp range = AIUtils.RangeOf(ability);
             max = FpMath.Max(max, range);
-            if (i == 3) attackRange = range;
+            if (type == AbilityType.Attack) attackRange = range;
         }
         return max;
     }
@@ -71,8 +65,9 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         var skill3 = abilities.GetAbility(frame, AbilityType.Skill_3);
         bool canCastAgain = skill3 != null && skill3->IsStrengthen
             && AIUtils.IsReady(frame, entity, AbilityType.Skill_3_Strengthen);
-        if (canCastAgain || AbilityType == AbilityType.Skill_3_Strengthen)
-            return canCastAgain && AbilityType == AbilityType.Skill_3_Strengthen;
+        bool isForSecondCast = AbilityType == AbilityType.Skill_3_Strengthen;
+        if (canCastAgain != isForSecondCast) return false;
+        if (canCastAgain) return true;
 
         if (AIUtils.IsHelpless(unit) || AIUtils.SkillLevel(unit, AbilityType) < 1) return false;
         var ability = abilities.GetAbility(frame, AbilityType);

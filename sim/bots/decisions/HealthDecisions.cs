@@ -35,7 +35,7 @@ public sealed unsafe class HasBackToCity : BotDecision
     static readonly Fp FarFromHome = 14;
 
     /// <summary>Share of its health below which the bot walks home, even if there are no enemies.</summary>
-    static readonly Fp NearlyDead = Fp.FromRaw(1965);
+    static readonly Fp NearlyDead = Fp.FromRaw(1965);             // 3 %
 
     /// <summary>Share of its health above which the bot stays.</summary>
     public Fp HealthThreshold = (Fp)0.2;

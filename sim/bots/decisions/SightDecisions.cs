@@ -9,7 +9,7 @@ namespace Velmora.Sim;
 /// </summary>
 public sealed class CheckReactionTime : BotDecision
 {
-    /// <summary>Reaction time in ticks: at least MinReactionTim, and less than MaxReactionTim.</summary>
+    /// <summary>Minimum and maximum reaction time, in ticks. Data files use these names, which lack an e.</summary>
     public int MinReactionTim = 14, MaxReactionTim = 30;
 
     public override bool Decide(Frame frame, EntityRef entity) =>
@@ -126,7 +126,9 @@ public sealed unsafe class HasDanger : BotDecision
         return teamStrength < opponentStrength * DangerRatio;
     }
 
-    /// <summary>Scale of the strength values.</summary>
+    /// <summary>
+    /// Scale of the strength values. Decisions only compare ratios, but without it they would be rounded differently.
+    /// </summary>
     static readonly Fp StrengthScale = Fp.FromRaw(19880);
 
     /// <summary>
@@ -167,10 +169,12 @@ public sealed unsafe class HasPrey : BotDecision
     /// <summary>Strength that the bot's team needs, relative to the enemy's.</summary>
     public Fp Odds = 1;
 
-    public override bool Decide(Frame frame, EntityRef entity) => Find(frame, entity, entity, Range, Odds);
+    public override bool Decide(Frame frame, EntityRef entity) => ChoosePrey(frame, entity, entity, Range, Odds);
 
+    /// <summary>Makes the weakest enemy hero the bot's target, unless the bot shouldn't chase any.</summary>
     /// <param name="center">entity around which to search</param>
-    internal static bool Find(Frame frame, EntityRef entity, EntityRef center, Fp range, Fp odds)
+    /// <returns>whether the bot has a target</returns>
+    internal static bool ChoosePrey(Frame frame, EntityRef entity, EntityRef center, Fp range, Fp odds)
     {
         HasDanger.EstimateStrength(frame, entity, center, range, out Fp teamStrength, out Fp opponentStrength);
         if (opponentStrength == 0 || teamStrength < opponentStrength * odds) return false;
@@ -242,7 +246,7 @@ public sealed unsafe class HasPlayerInNeed : BotDecision
             var place = frame.Get<Transform2D>(player).Position;
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Range) continue;
             HasDanger.EstimateStrength(frame, entity, player, FightRange, out Fp teamStrength, out Fp opponentStrength);
-            if (teamStrength < opponentStrength * Enough && HasPrey.Find(frame, entity, player, FightRange, Odds))
+            if (teamStrength < opponentStrength * Enough && HasPrey.ChoosePrey(frame, entity, player, FightRange, Odds))
                 return true;
         }
         return false;

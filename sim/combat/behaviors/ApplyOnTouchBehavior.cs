@@ -30,6 +30,7 @@ public unsafe partial struct ApplyOnTouchBehavior
         if (!item.AffectsTeam(Conditions, *unit) && !(isBuilding && hitsBuildings)) return;
         if (isBuilding && hitsBuildings) item.SetDamage(frame, 0);
 
+        // An object that flies to an enemy doesn't hit others on its way.
         if ((Conditions & BehaviorConditions.EnemyTeam) != 0 && unit->TeamID != item.TeamID)
         {
             var homingTarget = item.FindHomingTarget(frame);
@@ -38,10 +39,11 @@ public unsafe partial struct ApplyOnTouchBehavior
         if ((Conditions & BehaviorConditions.SingleTarget) != 0 && item.Target.IsNone) item.Target = other;
 
         item.Apply(frame, other, entity);
-        if (frame.Global.Status == GamePlayStatus.Finished) return;
+        if (frame.Global.Status == GamePlayStatus.Finished) return;     // the palace was destroyed
 
         var abilities = frame.Find<Abilities>(other);
-        StopTrail(frame, entity, ref item, abilities != null && !abilities->IsMagicExemptionControl(frame));
+        bool isCaught = abilities != null && !abilities->IsMagicExemptionControl(frame);
+        StopTrail(frame, entity, ref item, switchesImage: isCaught);
         if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
     }
 

@@ -6,6 +6,9 @@ public partial struct BezierCurveData
 {
     public static readonly Fp ThreeQuarters = (Fp)0.75;
 
+    /// <summary>Degrees by which the object can turn in a tick.</summary>
+    const int MaxTurn = 10;
+
     static readonly FpVec2 Left = new(-1, 0);
 
     /// <param name="bendPosition">position along the way, from 0 to 1, at which the arc bends most</param>
@@ -24,7 +27,7 @@ public partial struct BezierCurveData
         Timer = FpMath.Min(Timer + frame.DeltaTime, Time);
         var progress = Fp.SafeDiv(Timer, Time);
         var place = ItemData.GetBezierCurve(progress, StartPos, ThirdPointPos, end);
-        AngleDir = ItemData.ChangeOrientation(10, AngleDir, end - place);
+        AngleDir = ItemData.ChangeOrientation(MaxTurn, AngleDir, end - place);
         frame.Get<Transform2D>(entity).Position = place;
         frame.Events.UseBezierCurve(entity, GetAngle(AngleDir), (1 - progress) * InitialHeight);
     }

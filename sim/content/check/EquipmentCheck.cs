@@ -47,8 +47,7 @@ sealed class EquipmentCheck(DataFolder data)
                 ReportError(dataNode, info,
                     $"{bonus.ValueType} can't be used here; choose one of {string.Join(", ", AllowedStats)}");
             if (bonus.Value > 0 && isAttack)
-                ReportError(dataNode, info,
-                    $"{bonus.ValueType} is stored negative: more attack is a smaller number");
+                ReportError(dataNode, info, $"{bonus.ValueType} is stored negative: more attack is a smaller number");
             if (bonus.Value <= 0 && !isAttack) ReportError(dataNode, info, $"{bonus.ValueType} must be positive");
             if (bonus.ValueType == StatsType.Speed && info.Type != CommodityType.Move)
                 ReportError(dataNode, info, "only boots can have Speed");

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 readonly ref partial struct EquipmentSkillRunner
 {
     /// <summary>
-    /// Increases physical and magic attack by 2 % for each second in which the owner keeps hitting heroes.
+    /// Increases physical and magic attack by 2 % for each second in which the owner keeps hitting heroes, up to 16 %.
     /// </summary>
     void Engrave()
     {

@@ -18,7 +18,7 @@ readonly ref partial struct EquipmentSkillRunner
             if (!IsEnemy(hit.Entity)) continue;
             bool isMinion = frame.Get<CharacterData>(hit.Entity).Type == UnitType.Minion;
             bool hasEffects = Spawn(0, hit.Entity, isMinion && !IsWeakVariant ? damage * 2 : damage);
-            if (!hasEffects) return;
+            if (!hasEffects) return;                // then the objects for the other enemies have none either
         }
     }
 }
