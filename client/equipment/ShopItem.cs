@@ -46,9 +46,8 @@ public sealed class ShopItem : Component
         image.Look = "item/" + commodity;
         if (Node.FindOrNull("cell") is Widget cell)
         {
-            // The better the item, the more precious the cell.
-            int quality = EquipmentCatalogue.Column(commodity) switch { 1 => 0, 2 => 1, _ => 3 };
-            cell.Look = "cell_" + quality;
+            // The better the item, the more precious the cell. "cell_2" is for heirlooms.
+            cell.Look = EquipmentCatalogue.Column(commodity) switch { 1 => "cell_0", 2 => "cell_1", _ => "cell_3" };
         }
     }
 

@@ -46,7 +46,8 @@ sealed class HeroAbilities
 
     public void Show(HeroInfo newHero)
     {
-        (hero, startStats) = (newHero, SkillTexts.GetStartingStats(newHero));
+        hero = newHero;
+        startStats = SkillTexts.GetStartingStats(newHero);
         abilitySlots.Count = hero.Skills.Length;
         ShowSkillInfo(0);
     }

@@ -76,7 +76,8 @@ public sealed class HeroDetails()
     /// <param name="pageToHide">the page to hide while this one is open</param>
     public void Show(HeroInfo newHero, Panel? pageToHide = null)
     {
-        (hero, this.hiddenPage) = (newHero, pageToHide);
+        hero = newHero;
+        this.hiddenPage = pageToHide;
         ShowHero();
         Open();
         if (pageToHide == null) return;

@@ -54,7 +54,8 @@ sealed class HeroGrid
     {
         role = roleIndex;
         shownHeroes = [.. GameData.Heroes.Where(hero => hero.Role.HasFlag(roles[roleIndex].Role))];
-        (content.Count, content.Offset) = (shownHeroes.Length, 0);
+        content.Count = shownHeroes.Length;
+        content.Offset = 0;
         toggles.Refresh();
         content.Refresh();
     }

@@ -27,7 +27,8 @@ sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<in
     /// <summary>Replaces the cards and selects one of them, without an animation.</summary>
     public void SetSlidesIndex(int index, int count)
     {
-        (cards.Count, slidesIndex) = (count + EmptyPlaces, index);
+        cards.Count = count + EmptyPlaces;
+        slidesIndex = index;
         cards.Offset = index * cards.Step.X;
         cards.Refresh();
     }

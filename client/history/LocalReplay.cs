@@ -72,6 +72,7 @@ public sealed class LocalReplay : Component
         {
             ShouldSkip = static frame => frame.Global.Status < GamePlayStatus.Prepare,
         };
+        // When the replay starts again, the old scene destroys this component, so the new one gets a copy.
         var replay = new LocalReplay(setup, log, checksums) { session = session };
         session.TickVerified += replay.Compare;
         var scene = new GameScene(session);

@@ -88,11 +88,12 @@ public static class ReplayDataManager
         }
     }
 
+    /// <summary>The disk counts as full below this number of free bytes.</summary>
+    const long MinFreeBytes = 8 << 20;
+
     /// <returns>false if an older replay must be deleted first</returns>
     static bool TrySave(Session game, SortedDictionary<int, ulong> checksums, string extension)
     {
-        const long MinFreeBytes =
-            8 << 20;                            // the disk counts as full below this number of free bytes
         string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture));
         string temporaryFolder = folder + ".new";
         try

@@ -132,8 +132,7 @@ public sealed class MatchEntry(GameLobby lobby)
         };
 
         Task<Session> OpenMatch() => ServerMatch.Open(
-            new(UIMain.Client?.Guest ?? client, match.Match, app.Texts.Language,
-                AbandonedMatch: replaceableMatch));
+            new(UIMain.Client?.Guest ?? client, match.Match, app.Texts.Language, AbandonedMatch: replaceableMatch));
     }
 
     /// <summary>

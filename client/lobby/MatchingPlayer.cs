@@ -57,13 +57,15 @@ public sealed class MatchingPlayer
     /// <param name="alpha">opacity of the seat, which is lower while the player's connection is broken</param>
     public async void SetUserInfo(string id, string nickname, bool isMasterClient, float alpha)
     {
-        (homeownerIcon.Visible, canvasGroup.Alpha) = (isMasterClient, alpha);
+        homeownerIcon.Visible = isMasterClient;
+        canvasGroup.Alpha = alpha;
         if (id == userId) return;
         Show(id, nickname, 0);
         var player = UserManager.Instance;
         if (id == player.ObjectId)
         {
-            (nameTxt.Text, nameTxt.Style) = (RichText.Escape(player.UserName), style with { Colour = ownColour });
+            nameTxt.Text = RichText.Escape(player.UserName);
+            nameTxt.Style = style with { Colour = ownColour };
             ShowCat(player.Avatar);
         }
         else if (await TeamRoom.GetFriendUserInfo(id) is { } profile && id == userId)
@@ -84,7 +86,8 @@ public sealed class MatchingPlayer
         avatrImg.Visible = glow.Visible = isTaken;
         addFriendBtn.Visible = false;
         stage.TakesTouches = invite.Visible = !isTaken;
-        (nameTxt.Text, nameTxt.Style) = (RichText.Escape(nickname), style);
+        nameTxt.Text = RichText.Escape(nickname);
+        nameTxt.Style = style;
         if (isTaken) ShowCat("");
         ShowRank(level);
         if (!isTaken) (homeownerIcon.Visible, canvasGroup.Alpha) = (false, 1);

@@ -113,7 +113,8 @@ public sealed class PlayerSummary(Node home) : Component
         float width = Math.Clamp((float)info.currentXp / info.nextLevelXP, 0, 1) * BarWidth;
         PlayerLvlText.Text = Numbers.Format(Math.Min(info.playerLevel, MaxShownLevel));
         LevelNumText.Text = $"{info.currentXp}/{info.nextLevelXP}";
-        (PlayerLvlBar.Size.X, PlayerLvlEnd.Visible) = (width, width > EndWidth);
+        PlayerLvlBar.Size.X = width;
+        PlayerLvlEnd.Visible = width > EndWidth;
         PlayerLvlEnd.Position.X = PlayerLvlBar.Position.X + width;
         if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.PlayerEvent.LevelUp);
     }

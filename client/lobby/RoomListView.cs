@@ -47,7 +47,8 @@ public sealed class RoomListView() : Panel("rooms")
     void UpdateRoomList()
     {
         entries = RoomListEntry.Of(lobby.OpenRooms);
-        (content.Count, emptyRooms.Visible) = (entries.Count, lobby.IsInLobby && entries.Count == 0);
+        content.Count = entries.Count;
+        emptyRooms.Visible = lobby.IsInLobby && entries.Count == 0;
         content.Refresh();
     }
 

@@ -104,7 +104,8 @@ public sealed class RoomPanel() : Panel("room")
 
         void ShowSetting(Widget button, bool isOn, string on, string off)
         {
-            (button.Visible, button.Enabled) = (isCustom, isMaster && !lobby.IsOffline);
+            button.Visible = isCustom;
+            button.Enabled = isMaster && !lobby.IsOffline;
             App.Screens.ApplyLook(button, isOn ? "btn_gold_selected" : "btn_cream");
             button.Text = MenuManager.Localization(isOn ? on : off);
         }

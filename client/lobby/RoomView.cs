@@ -56,7 +56,8 @@ public sealed class RoomView()
         var team = lobby.Team;
         closeBtn.Enabled = !team.isMatching;
         search.Visible = lobby.PopUp.IsShown;
-        (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.IsLeader, team.CanStart && !lobby.IsOffline);
+        startMatchingBnt.Visible = team.IsLeader;
+        startMatchingBnt.Enabled = team.CanStart && !lobby.IsOffline;
         for (int i = 0; i < players.Length; i++)
             if (team.Seats[i] is { } member)
                 players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack ? 1 : .5f);

@@ -61,7 +61,8 @@ sealed class TutorialStarter : Component
     public void RunAfterTutorial(Action action)
     {
         if (IsTutorialStarting || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
-        (pendingAction, timeLeft) = (action, MaxWait);
+        pendingAction = action;
+        timeLeft = MaxWait;
         if (!IsOffered || HasLoadedOrFailed || App.Preferences.Has(LoginManager.TutorialCompletedKey))
             RunPendingAction();
         else if (accountLoaded == null)
@@ -95,7 +96,8 @@ sealed class TutorialStarter : Component
     void DropPendingAction()
     {
         accountLoaded?.SetResult(true);
-        (pendingAction, accountLoaded) = (null, null);
+        pendingAction = null;
+        accountLoaded = null;
     }
 
     protected override void OnUpdate(float time)
@@ -112,7 +114,8 @@ sealed class TutorialStarter : Component
             RunPendingAction();
             return;
         }
-        (IsOffered, IsTutorialStarting) = (false, true);
+        IsOffered = false;
+        IsTutorialStarting = true;
         DropPendingAction();
         NoviceGuidanceView.AddTo(Scene).ShowLoadPopUp();
         App.Scheduler.After(Node, GreetingTime, () => LocalMatch.StartTutorial(App));

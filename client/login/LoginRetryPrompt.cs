@@ -46,7 +46,11 @@ sealed class LoginRetryPrompt : Component
             return;
         }
         // Another question has replaced this one before the player has answered.
-        if (retry != null && !PopUp.IsAsking(retry)) (retry, secondsUntilQuestion) = (null, QuestionDelay);
+        if (retry != null && !PopUp.IsAsking(retry))
+        {
+            retry = null;
+            secondsUntilQuestion = QuestionDelay;
+        }
         bool isSignInStuck = login.HasFailed
             || !LoginManager.PlayerLoaded.IsCompleted && Cloud.UnansweredSeconds > QuestionDelay;
         // During another attempt, HasFailed is false, too. Only the arrival of the records shows that it has succeeded.
@@ -58,7 +62,8 @@ sealed class LoginRetryPrompt : Component
         if (retry != null || !isSignInStuck || secondsUntilQuestion > 0 || PopUp.IsShown) return;
         retry = () =>
         {
-            (secondsUntilQuestion, retry) = (QuestionInterval, null);
+            secondsUntilQuestion = QuestionInterval;
+            retry = null;
             if (login.HasFailed) _ = Cloud.RunAndLogErrors(() => RetryAndReport(login));
         };
         PopUp.ShowPopUp("提示", login.FailureReason ?? "连接超时，请重新加载", "重试", "退出游戏", retry, App.Close,

@@ -12,8 +12,10 @@ static class OruUsers
     sealed record OruValidateLogonResult(string? status, string? msg, string? openid, string? serverNo,
         string? userAvatar);
 
-    static readonly HttpClient http = new(new SocketsHttpHandler { UseProxy = false }) { Timeout =
-        Timeout.InfiniteTimeSpan };
+    static readonly HttpClient http = new(new SocketsHttpHandler { UseProxy = false })
+    {
+        Timeout = Timeout.InfiniteTimeSpan
+    };
 
     /// <returns>the URL of the user's avatar; null if they are rejected</returns>
     public static async Task<string?> ValidateLogon(App app, string userId, string userToken)

@@ -106,8 +106,9 @@ public static class Publisher
             case "InitOruSdkSuccess": Log.Message("init talvent sdk Success"); break;
             case "InitOruSdkFail": Log.Message("init talvent sdk Fail"); break;
             case "LoginOruFail": Log.Message("Login talvent Fail"); break;
-            case "OnLogoutVesk" or "OnLogoutOru": await LoginManager.Instance!.Logout(app,
-                isThirdPartyExit: true); break;
+            case "OnLogoutVesk" or "OnLogoutOru":
+                await LoginManager.Instance!.Logout(app, isThirdPartyExit: true);
+                break;
             case "LoginVeskSuccess": await SignIn("vesk", ReadPlayer(text)); break;
             case "LoginOruSuccess":
                 var player = ReadPlayer(text);

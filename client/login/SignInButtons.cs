@@ -70,10 +70,11 @@ sealed class SignInButtons(Node row) : Component
     void OnProviderClicked(string platform)
     {
         if (IsPublisher(platform) && Publisher.Bridge != null) Publisher.Login();
-        else
-            Providers.Of(platform)!(Scene,
-                account => TrySignIn(() => IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, account)
-                    : Login.ThirdPartyLogin(account.Id, account.Token, account.Name, account.AvatarUrl, platform)));
+        else Providers.Of(platform)!(Scene, account => TrySignIn(() => SignIn(account)));
+
+        Task SignIn(ProviderAccount account) =>
+            IsPublisher(platform) ? Publisher.SimulateSignIn(App, platform, account)
+                : Login.ThirdPartyLogin(account.Id, account.Token, account.Name, account.AvatarUrl, platform);
     }
 
     static bool IsPublisher(string platform) => platform is "vesk" or "talvent";
@@ -85,8 +86,8 @@ sealed class SignInButtons(Node row) : Component
         catch (CloudException exception)
         {
             Engine.Log.Error($"Login Error:{exception.Code} message:{exception.Message}");
-            if (!IsDestroyed) PopUpUI.GetOrCreate(Scene).ShowPopUp("提示", ErrorTexts.GetMessage(exception.Code), "确定",
-                "");
+            if (IsDestroyed) return;
+            PopUpUI.GetOrCreate(Scene).ShowPopUp("提示", ErrorTexts.GetMessage(exception.Code), "确定", "");
         }
     }
 }

@@ -163,7 +163,8 @@ public sealed class CardDiceManager()
             }
             return;
         }
-        (isOpeningCard, die) = (true, 0);
+        isOpeningCard = true;
+        die = 0;
         App.Sound.Play("pethome/dice");
         card.ShowBack();
         Tumble();
@@ -191,7 +192,8 @@ public sealed class CardDiceManager()
     /// <summary>Moves the marker, and turns over the card with the result of a roll.</summary>
     void ShowResult(int startSquare, DiceRoll roll)
     {
-        (die, rarity) = (roll.Die, roll.Kind);
+        die = roll.Die;
+        rarity = roll.Kind;
         MoveMarker(startSquare, roll.Die);
         card.Reveal(roll.Kind, roll.Amount);
         App.Scheduler.After(Widgets, CardShownAfter, PlayFishFeedbacks);

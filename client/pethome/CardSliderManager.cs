@@ -42,7 +42,8 @@ public sealed class CardSliderManager : Component
         Node.Visible = true;
         Node.TakesTouches = true;
         Node.Alpha = 1;
-        (chosenFrame.Alpha, stopHint.Visible) = (1, true);
+        chosenFrame.Alpha = 1;
+        stopHint.Visible = true;
         PlaceCards();
     }
 
@@ -54,7 +55,8 @@ public sealed class CardSliderManager : Component
     {
         if (isDrawingCard || cardStrip is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
-        (isDrawingCard, stopHint.Visible) = (true, false);
+        isDrawingCard = true;
+        stopHint.Visible = false;
         (var outcome, prize) =
             await TapDataStorage.Instance.Execute(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
         isDrawingCard = false;

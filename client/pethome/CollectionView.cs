@@ -99,8 +99,10 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     void ShowOwned()
     {
         SelectList(isAll: false);
-        (content.Count, emptyContent.Visible) = (myCollectionItems.Count, myCollectionItems.Count == 0);
-        (subPanel.Visible, arrow.Rotation) = (false, -90);
+        content.Count = myCollectionItems.Count;
+        emptyContent.Visible = myCollectionItems.Count == 0;
+        subPanel.Visible = false;
+        arrow.Rotation = -90;
         content.Offset = 0;
         content.Refresh();
     }
@@ -126,7 +128,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
             ? collectionItems
             : collectionItems.FindAll(entry =>
                 CollectionRarityUtils.ConvertCollectionRarity(entry.Define.rarity) == rarity);
-        (encyclopedia.Count, encyclopedia.Offset) = (shownEntries.Count, 0);
+        encyclopedia.Count = shownEntries.Count;
+        encyclopedia.Offset = 0;
         encyclopedia.Refresh();
     }
 }

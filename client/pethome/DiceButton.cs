@@ -14,7 +14,8 @@ public sealed class DiceButton : Component
     protected override void OnCreate()
     {
         IdAttribute.Bind(this, Node);
-        (diamonds, price) = (new(DiamondCountText), new(rollPrice));
+        diamonds = new(DiamondCountText);
+        price = new(rollPrice);
     }
 
     /// <param name="isAutoOpen">whether the dice are rolled automatically</param>

@@ -45,7 +45,8 @@ public sealed class MeowFriendCircleItem : Component
     {
         gain.Visible = amount != 0;
         if (amount == 0) return;
-        (gain.Position.X, label.Text) = (x, amount > 0 ? "+" + Numbers.Format(amount) : Numbers.Format(amount));
+        gain.Position.X = x;
+        label.Text = amount > 0 ? "+" + Numbers.Format(amount) : Numbers.Format(amount);
         x += GainSpacing;
     }
 

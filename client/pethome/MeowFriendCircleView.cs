@@ -47,7 +47,8 @@ public sealed class MeowFriendCircleView()
                 .. player.friendInfos.Select(static friend => friend.User.Id)]));
         if (rows == null || IsDestroyed || item.Visible) return;
         stories = PetStory.Read(rows);
-        (content.Count, emptyFeed.Visible) = (stories.Count, stories.Count == 0);
+        content.Count = stories.Count;
+        emptyFeed.Visible = stories.Count == 0;
         content.Refresh();
     }
 
@@ -56,7 +57,8 @@ public sealed class MeowFriendCircleView()
         item.Visible = isOwnStory;
         content.Visible = !isOwnStory;
         emptyFeed.Visible = false;
-        (content.Count, content.Offset) = (0, 0);
+        content.Count = 0;
+        content.Offset = 0;
         base.Open();
     }
 }

@@ -103,7 +103,8 @@ public sealed class PetCatItem : Component
 
     public void UpdateFood(string icon, int food)
     {
-        (catFoodIconImg.Look, catFoodValueText.Text) = (icon, $"{food}/{PetHomeRules.FullBowl}");
+        catFoodIconImg.Look = icon;
+        catFoodValueText.Text = $"{food}/{PetHomeRules.FullBowl}";
         ColourLowValue(catFoodValueText, food);
     }
 

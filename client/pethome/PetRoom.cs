@@ -42,7 +42,8 @@ public sealed class PetRoom : Component
         homeLevelText.Text = Numbers.FormatLevel(info.homeLevel + 1);
         homeGrowthValueText.Text = Numbers.Format(growth);
         homeProgressText.Text = $"{Numbers.Format(growth)}/{Numbers.Format(neededXp)}";
-        (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / neededXp, 0, 1), GetNextFurnitureTip(growth));
+        homeFill.Fill = Math.Clamp((float)growth / neededXp, 0, 1);
+        homeTipsText.Text = GetNextFurnitureTip(growth);
         SetWallpaper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isAnimated);
         Furnish(isAnimated);
     }

@@ -34,7 +34,8 @@ public abstract class PetShopView(string listId, string title, Func<PetConfigDat
 
     public void Show(string catName, Action<int> onBuyClick)
     {
-        (titleText.Text, this.onBuyClick) = (MenuManager.Localization(title) + catName, onBuyClick);
+        titleText.Text = MenuManager.Localization(title) + catName;
+        this.onBuyClick = onBuyClick;
         productList.Refresh();
         Open();
     }

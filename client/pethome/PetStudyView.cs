@@ -27,13 +27,15 @@ public sealed class PetStudyView() : Panel("")
 
     public void UpdateStudyInfo(PetCatInfo cat)
     {
-        (this.cat, books) = (cat, PetConfigInfo.FindBookConfig(cat.level));
+        this.cat = cat;
+        books = PetConfigInfo.FindBookConfig(cat.level);
         bool isGrownUp = PetConfigInfo.IsGrownUp(cat.level);
         int neededXp = PetConfigInfo.GetCatNextLevelXP(cat.level);
         int growth = isGrownUp ? neededXp : (int)MathF.Round(cat.growthValue);
         levelText.Text = PetTexts.Format("等级：{0}（{1}/{2}）", cat.level + 1, growth, neededXp);
         careerText.Text = cat.career == "" ? "" : PetTexts.JoinLabel("职业：", MenuManager.Localization(cat.career));
-        (studyItems.Count, allRead.Visible) = (isGrownUp ? 0 : cat.bookStage.Count, isGrownUp);
+        studyItems.Count = isGrownUp ? 0 : cat.bookStage.Count;
+        allRead.Visible = isGrownUp;
         allRead.Find<Widget>("cat").Look = $"cat/pet_{cat.id}:cheers:16";
         studyItems.Refresh();
     }

@@ -39,7 +39,8 @@ public sealed class SliderCard : Component
         backBoarder.Look = images.border;
         backIcon.Look = images.backIcon;
         (CardFront.Visible, CardBack.Visible) = (false, true);
-        (fishFloatNum.Visible, Node.FlipWidth) = (false, 1);
+        fishFloatNum.Visible = false;
+        Node.FlipWidth = 1;
     }
 
     /// <summary>Turns the card over to its face, which shows the kind and the amount.</summary>

@@ -147,7 +147,8 @@ public abstract class CustomSchemeView(QuickChatSet chatSet) : Component
 
     public void Confirm()
     {
-        (isEdit, currentIndex) = (false, None);
+        isEdit = false;
+        currentIndex = None;
         Save(scheme);
     }
 

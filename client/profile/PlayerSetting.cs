@@ -60,7 +60,8 @@ sealed class PlayerSetting
 
     public void Show(bool isOwner, string name)
     {
-        (this.isOwner, userName) = (isOwner, name);
+        this.isOwner = isOwner;
+        userName = name;
         SetOpen(false);
     }
 

@@ -129,7 +129,11 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         var name = row.Find<Widget>("nickname");
         name.Text = PlayerText.ToSingleLine(entry.Name);
         name.Style = name.Style with { Colour = entry.IsOwn ? Colours.Parse(OwnNameColour) : Color.White };
-        if (IsLadder) (badge.Visible, badge.Look) = (true, LadderIcon);
+        if (IsLadder)
+        {
+            badge.Visible = true;
+            badge.Look = LadderIcon;
+        }
         else badge.ShowRank(entry.Level);
         score.Text = IsLadder
             ? Numbers.Format(entry.Score)

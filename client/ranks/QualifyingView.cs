@@ -46,7 +46,8 @@ public sealed class QualifyingView()
         rankBadge.ShowName(0);
         rankBadge.HideStars();
         rankBadge.EmptyRing();
-        (rankBadge.Badge.Visible, playBtn.Visible) = (false, false);
+        rankBadge.Badge.Visible = false;
+        playBtn.Visible = false;
         ShowLadder();
         Rank? rank = null;
         await Cloud.RunAndLogErrors(async () => rank = await LoadingOverlay.Load(Widgets, Qualifying.LoadRank));

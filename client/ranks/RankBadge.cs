@@ -45,7 +45,8 @@ sealed class RankBadge
         (stars.Count, this.litStars) = isLegend ? (1, 1) : (Math.Clamp(maxStars, 0, MaxStars), litStars);
         float width = (stars.Count - 1) * StarStep + StarSize;
         stars.Position.X = (isLegend ? LegendShift : 0) + (stars.Size.X - width) / 2;
-        (starCountTxt.Visible, starCountTxt.Text) = (isLegend, "X " + Numbers.Format(litStars));
+        starCountTxt.Visible = isLegend;
+        starCountTxt.Text = "X " + Numbers.Format(litStars);
         stars.Refresh();
     }
 

@@ -41,7 +41,8 @@ sealed class ChestChooseView()
     public void Show(Func<string, Task<bool>> saveChoice, Action<RewardInfo?> onDone)
     {
         (this.saveChoice, this.onDone) = (saveChoice, onDone);
-        (chosenName, names) = ("", []);
+        chosenName = "";
+        names = [];
         // Heroes that the player owns go to the end. All others are inserted at the front, so the coins come after
         // them.
         foreach (string name in heroNames) names.Insert(IsOwned(name) ? names.Count : 0, name);

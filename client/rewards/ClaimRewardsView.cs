@@ -36,7 +36,8 @@ public sealed class ClaimRewardsView()
 
     protected override void OnCreate()
     {
-        (itemStep, listSize) = (items.Step, items.Size);
+        itemStep = items.Step;
+        listSize = items.Size;
         chestChooseView = AddWindow("ChestChooseView", new ChestChooseView());
         newHeroOrSkinView = AddWindow("NewHeroOrSkinView", new NewHeroOrSkinView());
         newHeroOrSkinView.CloseRequested = ShowNext;

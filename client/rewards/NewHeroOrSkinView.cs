@@ -26,7 +26,8 @@ sealed class NewHeroOrSkinView()
         bool isSkin = heroOrSkin.skin > 0;
         tipsText.Text = MenuManager.Localization(isSkin ? "获得新皮肤" : "获得新英雄");
         heroOrSkinNameText.Text = MenuManager.Localization(heroOrSkin.name);
-        (heroNameText.Text, heroNameText.Visible) = (MenuManager.Localization(heroOrSkin.hero.HeroName), isSkin);
+        heroNameText.Text = MenuManager.Localization(heroOrSkin.hero.HeroName);
+        heroNameText.Visible = isSkin;
         stage.Show(heroOrSkin.Look);
         Open();
         App.Scheduler.After(this, VoiceDelay, () => App.Sound.Play($"heroes/{heroOrSkin.hero.Folder}/kill"));

@@ -51,7 +51,8 @@ static class RewardFlight
             var spreadPosition = start + new Vector2(random.NextSingle() - .5f, random.NextSingle() - .5f) * 2 * Spread;
             scene.App.Tweens.Run(piece, FlightTime, t =>
             {
-                (piece.Alpha, piece.Scale) = (Math.Min(1, t * 8), 1 - .4f * t);
+                piece.Alpha = Math.Min(1, t * 8);
+                piece.Scale = 1 - .4f * t;
                 // The pieces first spread out, and then all fly to the balance.
                 piece.Position =
                     Vector2.Lerp(Vector2.Lerp(start, spreadPosition, Math.Min(1, t * 3)), target.Bounds.Middle, t * t);

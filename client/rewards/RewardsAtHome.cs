@@ -28,7 +28,8 @@ public sealed class RewardsAtHome(Node home) : Component
         firstWeekRewardsBtn = home.Find("firstWeekRewardsBtn");
         signInBtn = home.Find("signInBtn");
         taskRedDot = home.Find("taskRedDot");
-        (battlePass, levelUpCelebration) = (new(home.Find("battlePass")), new(home));
+        battlePass = new(home.Find("battlePass"));
+        levelUpCelebration = new(home);
         lastOfferDay = Today;
         _ = Cloud.RunAndLogErrors(async () =>
         {
@@ -50,7 +51,11 @@ public sealed class RewardsAtHome(Node home) : Component
         isDailyRewardDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
-        if (lastOfferDay != Today) (lastOfferDay, isDailyRewardDue) = (Today, true);
+        if (lastOfferDay != Today)
+        {
+            lastOfferDay = Today;
+            isDailyRewardDue = true;
+        }
         if (!IsHomeUnobstructed) return;
         if (levelUpCelebration.Show())
         {

@@ -81,7 +81,10 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     async Task ShowPaid()
     {
         if (await IsPaid() && !IsDestroyed)
-            (rechargeBtn.Text, rechargeBtn.Enabled) = (MenuManager.Localization("领取"), true);
+        {
+            rechargeBtn.Text = MenuManager.Localization("领取");
+            rechargeBtn.Enabled = true;
+        }
     }
 
     static async Task<bool> IsPaid() =>

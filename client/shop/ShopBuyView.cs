@@ -33,7 +33,8 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         this.voucher = voucher;
         this.onCoinUnlock = onCoinUnlock;
         this.onVoucherUnlock = onVoucherUnlock;
-        (portraitImg.Look, titleTxt.Text) = (portrait, title);
+        portraitImg.Look = portrait;
+        titleTxt.Text = title;
         coinBtn.Visible = coin != 0;
         voucherBtn.Visible = voucher != 0;
         voucherOriginalTxt.Visible = voucherOriginal != 0;

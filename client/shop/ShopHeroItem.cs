@@ -18,7 +18,10 @@ static class ShopHeroItem
         ShowPrice("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher,
             offer.Vouchers > 0 && !isForBoth);
         foreach (var oldPrice in row.FindAll<Widget>("voucherOriginalTxts"))
-            (oldPrice.Visible, oldPrice.Text) = (isOnSale, Numbers.Format(offer.OriginalVouchers));
+        {
+            oldPrice.Visible = isOnSale;
+            oldPrice.Text = Numbers.Format(offer.OriginalVouchers);
+        }
         if (row.FindOrNull("sale") is { } tag) tag.Visible = isOnSale;
         // Makes room for the old price.
         if (row.FindOrNull("prices") is { } prices) prices.Position.X = isOnSale ? -22 : 0;
@@ -37,11 +40,13 @@ static class ShopHeroItem
     public static void ShowGift(Node row, bool? isReceived)
     {
         var free = row.Find<Widget>("freeObj");
-        (free.Visible, free.Enabled) = (isReceived != null, isReceived != true);
+        free.Visible = isReceived != null;
+        free.Enabled = isReceived != true;
         free.Text = MenuManager.Localization(isReceived == true ? "已领取" : "免费");
         row.Find("freeRedDot").Visible = isReceived == false;
         var gift = row.Find<Widget>("gift");
-        (gift.Visible, gift.Look) = (isReceived != null, isReceived == true ? "gift_base" : "gift");
+        gift.Visible = isReceived != null;
+        gift.Look = isReceived == true ? "gift_base" : "gift";
         row.Find("portrait").Visible = isReceived == null;
         ((Widget)row).Look = isReceived == null ? "card" : "card_selected";
         if (isReceived == null) return;

@@ -45,7 +45,8 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
 
     public void Show(string title, Action onAccusation)
     {
-        (titleTxt.Text, this.onAccusation) = (title, onAccusation);
+        titleTxt.Text = title;
+        this.onAccusation = onAccusation;
         input.Set("");
         foreach (var toggle in toggles) toggle.Set(false);      // also removes the reasons from indexs
         Open();

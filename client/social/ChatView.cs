@@ -139,7 +139,8 @@ public sealed partial class ChatView()
         textField.Set("");
         if (page != FriendsTabIndex)
         {
-            (room, lastOffset) = (ChatRoom.All[page], 0);
+            room = ChatRoom.All[page];
+            lastOffset = 0;
             ShowMessages(comprehensiveContent, room.Key);
             ShowNewest();
             return;

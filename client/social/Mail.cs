@@ -17,7 +17,8 @@ public sealed class Mail
 
     public Mail(Row row)
     {
-        (this.row, mail) = (row, row.As<PlayerMail>());
+        this.row = row;
+        mail = row.As<PlayerMail>();
         reward = mail.rewardContent;
         IsOpen = mail.type == PlayerMail.Opened;
         IsReceived = mail.isReceive;

@@ -78,11 +78,13 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         popTitle.Text = title;
         messageWidget.Text = message;
         confirmLabel.Text = MenuManager.Localization(confirm);
-        (cancelLabel.Text, cancelLabel.Visible) = (MenuManager.Localization(cancel), cancel != "");
+        cancelLabel.Text = MenuManager.Localization(cancel);
+        cancelLabel.Visible = cancel != "";
         CloseButton = cancelLabel.Visible ? cancelLabel : confirmLabel;
         confirmLabel.Position.X = cancelLabel.Visible ? confirmX : 0;
         FitMessage();
-        (confirmAction, receivedAllRewardView.Visible) = (onConfirm, false);
+        confirmAction = onConfirm;
+        receivedAllRewardView.Visible = false;
         Open();
     }
 

@@ -37,7 +37,8 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 
     void Refresh()
     {
-        (itemParent.Count, emptyContent.Visible) = (mailBox.Mails.Count, mailBox.IsKnown && mailBox.Mails.Count == 0);
+        itemParent.Count = mailBox.Mails.Count;
+        emptyContent.Visible = mailBox.IsKnown && mailBox.Mails.Count == 0;
         (deleteBtn.Visible, receiveBtn.Visible) = (mailBox.Mails.Count > 0, mailBox.HasRewards);
         itemParent.Refresh();
         OnDataChanged();

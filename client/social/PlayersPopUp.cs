@@ -148,7 +148,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     public void Refresh()
     {
-        (popUpItemParent.Count, emptyContent.Visible) = (popUpItems.Count, popUpItems.Count == 0);
+        popUpItemParent.Count = popUpItems.Count;
+        emptyContent.Visible = popUpItems.Count == 0;
         popUpItemParent.Refresh();
     }
 

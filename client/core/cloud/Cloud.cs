@@ -75,6 +75,7 @@ public static class Cloud
             var delivery = Task.WhenAll(TapDataStorage.Instance.WaitForWrites(), Outbox.Instance.Deliver());
             return Task.WhenAny(delivery, Task.Delay(closeTimeout));
         });
+        // On another thread, because this one waits and would never run the continuations.
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();

@@ -10,11 +10,21 @@ namespace Velmora.Client.Core;
 public sealed class ConnectivityMonitor
 {
     /// <summary>
-    /// Seconds. <see cref="ProbeAfter"/> counts from the server's last message, <see cref="OfflineAfter"/> from the
-    /// first probe. A probe is a request that only tests the connection.
+    /// Seconds without a message from the server after which the client sends a probe: a request that only tests the
+    /// connection.
     /// </summary>
-    const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f,
-        UnsavedAfter = 2.5f;
+    const float MaxQuietSeconds = 2.1f;
+
+    const float SecondsBetweenProbes = 1;
+
+    /// <summary>Seconds without a response to probes after which the client counts as offline.</summary>
+    const float MaxUnansweredSeconds = .8f;
+
+    /// <summary>Seconds without data from a match after which it counts as stalled.</summary>
+    const float MaxStalledSeconds = 1.7f;
+
+    /// <summary>Seconds for which the server can't store anything before the player is told.</summary>
+    const float MaxUnsavedSeconds = 2.5f;
 
     /// <summary>Seconds in which a match can be reached on any network that lets its packets through.</summary>
     const float MaxEntrySeconds = 6;
@@ -24,18 +34,18 @@ public sealed class ConnectivityMonitor
     float secondsUnanswered, secondsAtLastProbe, matchStalledSeconds;
 
     /// <summary>Whether the client has been offline long enough to tell the player.</summary>
-    public bool IsOffline => secondsUnanswered > OfflineAfter || IsMatchStalled;
+    public bool IsOffline => secondsUnanswered > MaxUnansweredSeconds || IsMatchStalled;
 
     /// <summary>
     /// Whether the server responds, but can't store what the player does, for example because its disk is full.
     /// </summary>
-    public bool IsUnableToSave => Cloud.ConnectionOrNull?.TimeWithoutSaving.TotalSeconds > UnsavedAfter;
+    public bool IsUnableToSave => Cloud.ConnectionOrNull?.TimeWithoutSaving.TotalSeconds > MaxUnsavedSeconds;
 
     /// <summary>Whether the server is so busy that the player has to wait for a turn to sign in.</summary>
     public bool IsInLoginQueue { get; set; }
 
     /// <summary>Whether the running match gets no data, so that its state is out of date.</summary>
-    public bool IsMatchStalled => matchStalledSeconds > MatchOfflineAfter;
+    public bool IsMatchStalled => matchStalledSeconds > MaxStalledSeconds;
 
     /// <summary>
     /// The UDP port of a match that never begins on this device although the server responds. Null if there is no such
@@ -70,14 +80,14 @@ public sealed class ConnectivityMonitor
         };
         matchStalledSeconds = isStalled ? matchStalledSeconds + time : 0;
         if (Cloud.ConnectionOrNull is not { } connection) return;
-        bool isQuiet = connection.TimeSinceLastMessage.TotalSeconds > ProbeAfter
-            || connection.TimeWithoutResponse.TotalSeconds > ProbeAfter;
+        bool isQuiet = connection.TimeSinceLastMessage.TotalSeconds > MaxQuietSeconds
+            || connection.TimeWithoutResponse.TotalSeconds > MaxQuietSeconds;
         if (connection.SignedIn == null || !isQuiet || probe is { IsCompleted: true, Result: true })
         {
             probe = null;
             secondsUnanswered = secondsAtLastProbe = 0;
         }
-        else if (probe == null || probe.IsCompleted && secondsUnanswered > secondsAtLastProbe + ProbeInterval)
+        else if (probe == null || probe.IsCompleted && secondsUnanswered > secondsAtLastProbe + SecondsBetweenProbes)
         {
             probe = SendProbe(connection);
             secondsAtLastProbe = secondsUnanswered;

@@ -40,8 +40,9 @@ sealed class DeviceStorage<T>(string name) where T : class, ICollection, new()
     public void Save()
     {
         if (DeviceStorage.Preferences is not { } preferences) return;
-        if (Value.Count == 0) preferences.Delete(key);
-        else preferences.SetText(key, JsonSerializer.Serialize(value));
+        var currentValue = Value;                       // also updates the key
+        if (currentValue.Count == 0) preferences.Delete(key);
+        else preferences.SetText(key, JsonSerializer.Serialize(currentValue));
         // Write the file at once, because the client may exit at any moment.
         preferences.Save();
     }

@@ -40,7 +40,7 @@ sealed class OtherPlayersRows(string className)
 
     async Task<Dictionary<string, Row>> Request(Batch batch)
     {
-        await Task.Yield();
+        await Task.Yield();                         // lets other calls at this moment join the batch
         if (nextBatch == batch) nextBatch = null;
         var responses = await Task.WhenAll(batch.Players.Chunk(GetPlayersRows.MaxPlayers)
             .Select(players => Cloud.Connection.Request(new GetPlayersRows(className, players))));

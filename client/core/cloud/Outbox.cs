@@ -32,8 +32,8 @@ public sealed class Outbox
     public event Action? Delayed;
 
     /// <summary>
-    /// Returns the error message for the player. It is empty if the change was already made. It is also
-    /// empty if the change is forbidden, because players must not notice that they are muted or blocked.
+    /// Returns the error message for the player. It is empty if the change was already made. It is also empty if the
+    /// change is forbidden, because players must not notice that they are muted or blocked.
     /// </summary>
     public static string GetErrorMessage(QueuedChange change, Response response) => response.Code switch
     {
@@ -49,9 +49,10 @@ public sealed class Outbox
         Action? onArrival = null)
     {
         long now = DateTimeUtil.GetTimestamp();
-        var postedChange = new QueuedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
-            JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
-            now + (long)(lifetime ?? QueuedChange.MaxAge).TotalMilliseconds, failure);
+        long deadline = now + (long)(lifetime ?? QueuedChange.MaxAge).TotalMilliseconds;
+        var body = JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options);
+        var postedChange = new QueuedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(), body,
+            Written: now, Until: deadline, failure);
         if (onArrival != null) arrivalCallbacks[postedChange.Number] = onArrival;
         storage.Value.Add(postedChange);
         storage.Save();

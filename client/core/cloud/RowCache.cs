@@ -11,9 +11,7 @@ sealed class RowCache(string className)
 
     public string Class => className;
 
-    /// <summary>
-    /// Other players' rows of this class. The server sends them only on request.
-    /// </summary>
+    /// <summary>Other players' rows of this class. The server sends them only on request.</summary>
     public OtherPlayersRows OtherPlayersRows { get; } = new(className);
 
     /// <summary>Settings that the player has changed and the server hasn't received yet.</summary>
@@ -76,7 +74,8 @@ sealed class RowCache(string className)
     /// <summary>Replaces <see cref="Latest"/>, even if the given version is older.</summary>
     public void Replace(Row? row)
     {
-        (Latest, IsKnown) = (row, true);
+        Latest = row;
+        IsKnown = true;
         ChangeCount++;
         if (row != null) Changed?.Invoke(row);
     }

@@ -29,7 +29,7 @@ public sealed class Secrets(string? file = null)
 
     public IEnumerable<string> Names => Files[0].Names;
 
-    /// <summary>Why the latest secrets will be lost when the client exits; null if they are on the disk.</summary>
+    /// <summary>Why the latest secrets will be lost when the client exits; null if one of the files is saved.</summary>
     public string? SaveError => files is [{ SaveError: { } error }, { SaveError: not null }] ? error : null;
 
     /// <summary>Writes all secrets that aren't on the disk yet.</summary>

@@ -38,8 +38,7 @@ public sealed class SignIn(Secrets secrets)
 
     /// <summary>
     /// The answer to <see cref="ServerMovedQuestion"/>: whether the player keeps their account. Null before the answer
-    /// and
-    /// after sign-in.
+    /// and after sign-in.
     /// </summary>
     bool? keepsAccount;
 
@@ -237,8 +236,10 @@ public sealed class SignIn(Secrets secrets)
         TapFriendsAPI.Instance.ForgetRichPresence();
         Player.ForgetAccount();
         Player.CurrentUser = user;
-        (Player.UserName, Player.ObjectId) = (user.Nickname, user.Id);
-        (Player.Avatar, Player.ShortId) = (user.Avatar, user.ShortId);
+        Player.UserName = user.Nickname;
+        Player.ObjectId = user.Id;
+        Player.Avatar = user.Avatar;
+        Player.ShortId = user.ShortId;
         Player.isTestUsers = secrets[PlatformPrefix + user.Id] == TestPlatform;
         LoadTokens();
         Player.Chat = new(Cloud.Connection);

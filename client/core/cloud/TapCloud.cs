@@ -31,7 +31,6 @@ public sealed partial class TapCloud
         if (Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "")
             return Task.FromResult<string?>(null);
         return Cloud.TryRequest(() =>
-            Cloud.Connection.Request(new GetPlatformAvatar(Player.TapAuthAccessToken,
-                Player.TapAuthMacKey))!);
+            Cloud.Connection.Request(new GetPlatformAvatar(Player.TapAuthAccessToken, Player.TapAuthMacKey))!);
     }
 }

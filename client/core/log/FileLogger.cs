@@ -24,7 +24,8 @@ public sealed class FileLogger
     /// <param name="pattern">file name with {0} for the day; sorting the files by name must sort them by day</param>
     public FileLogger(string path, string pattern)
     {
-        (filename, filePath) = (pattern, path.TrimEnd('/') + "/");
+        filename = pattern;
+        filePath = path.TrimEnd('/') + "/";
         lock (writeLock)
         {
             Open();

@@ -23,7 +23,15 @@ public sealed class ButtonEffect : Component
     {
         // A button that becomes inactive while it is pressed stays small until its next release as an active button.
         if (!btn.IsActive) return;
-        if (touch.Phase == TouchPhase.Down && !isPointerDown) (isPointerDown, btn.Scale) = (true, scale * scaleFactor);
-        if (touch.Phase is TouchPhase.Up or TouchPhase.Cancel) (isPointerDown, btn.Scale) = (false, scale);
+        if (touch.Phase == TouchPhase.Down && !isPointerDown)
+        {
+            isPointerDown = true;
+            btn.Scale = scale * scaleFactor;
+        }
+        if (touch.Phase is TouchPhase.Up or TouchPhase.Cancel)
+        {
+            isPointerDown = false;
+            btn.Scale = scale;
+        }
     }
 }

@@ -95,7 +95,8 @@ public sealed class MessagesUI : Component
     {
         defaultPosition ??= Node.Position;
         Node.Anchor = new(.5f, place == null ? 0 : 1);
-        (Node.Position, Node.Zoom) = (place?.At ?? defaultPosition.Value, 2 * (place?.Zoom ?? 1));
+        Node.Position = place?.At ?? defaultPosition.Value;
+        Node.Zoom = 2 * (place?.Zoom ?? 1);
     }
 
     public void AddMessage(LocalizedText header, string message, MessageLevel level) =>

@@ -17,6 +17,7 @@ sealed class NumberLabel(Widget label, string unit = "")
     public void Clear()
     {
         if (lastNumber == int.MinValue && label.Text == "") return;
-        (lastNumber, label.Text) = (int.MinValue, "");
+        lastNumber = int.MinValue;
+        label.Text = "";
     }
 }

@@ -17,7 +17,8 @@ public sealed class Pages
     public Pages(Node screen, string[] buttons, string[] pages, Action<int>? fill = null)
     {
         this.pages = [.. pages.Select(screen.Find)];
-        (this.fill, isFilled) = (fill, new bool[pages.Length]);
+        this.fill = fill;
+        isFilled = new bool[pages.Length];
         tabs = new([.. buttons.Select(screen.Find<Widget>)]);
         tabs.Changed += tab =>
         {

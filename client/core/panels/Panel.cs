@@ -193,7 +193,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public void SwitchTo(Panel page)
     {
         Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());
-        (page.Widgets.Visible, page.Widgets.Alpha) = (true, 1);
+        page.Widgets.Visible = true;
+        page.Widgets.Alpha = 1;
         page.BringToFront();
         Widgets.Visible = false;
     }

@@ -79,7 +79,8 @@ public partial class TapFriendsAPI
     public void ForgetRichPresence()
     {
         pendingChanges.Clear();                                        // ends the loop in SendPending
-        (pendingChanges, sendTask) = ([], Task.CompletedTask);         // the next account needs its own list
+        pendingChanges = [];
+        sendTask = Task.CompletedTask;         // the next account needs its own list
         expectedValues.Clear();
     }
 

@@ -90,7 +90,8 @@ public sealed partial class TutorialController : Component
     void OnTutorialLoaded()
     {
         steps = TutorialLoader.instance!.currentTutorial!.tutorial_steps;
-        (tutorialState, currentStep) = (State.Playing, -1);
+        tutorialState = State.Playing;
+        currentStep = -1;
         if (steps.Length == 0) HideTutorial();
         else ForceNext();
     }
@@ -143,7 +144,8 @@ public sealed partial class TutorialController : Component
         if (delay > 0 && !force)
         {
             HideTutorial();
-            (tutorialState, nextTime) = (State.Delaying, App.Time);
+            tutorialState = State.Delaying;
+            nextTime = App.Time;
             popup.Hide();
             return;
         }

@@ -20,7 +20,8 @@ public class TutorialLoader : Component
     /// <param name="sendLoadedEvent">whether the script must start at once</param>
     public virtual void Load(string name, bool sendLoadedEvent)
     {
-        (currentTutorial, loadedTutorialName) = (Tutorial.Read(name), name);
+        currentTutorial = Tutorial.Read(name);
+        loadedTutorialName = name;
         ProcessTutorial(sendLoadedEvent);
     }
 

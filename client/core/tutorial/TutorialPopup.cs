@@ -21,7 +21,8 @@ public sealed class TutorialPopup : Popup
         nextBtn = Node.Find("nextBtn").Attach(new AnimatedButton { clickSound = "ui/CommonButtonClick" });
         nextBtn.onClick += () => OnClickNext?.Invoke();
         PuppetNode.Replace(Node.Find<Widget>("teacher"), App.PuppetFiles.Get("puppets/diaosou"));
-        (minHeight, margins) = (Node.Size.Y, Node.Size.Y - contentText.Size.Y);
+        minHeight = Node.Size.Y;
+        margins = Node.Size.Y - contentText.Size.Y;
     }
 
     public void SetStep(in TutorialStep step)
@@ -41,7 +42,8 @@ public sealed class TutorialPopup : Popup
         float distance = target.Length();
         var direction = distance > 1e-5f ? target / distance : Vector2.Zero;
         var limit = (Node.Parent!.LocalSize - Node.Size) / 2;
-        return Vector2.Clamp(direction * (distance - holeWidth / 2 - Node.Size.Length() / 2), -limit, limit);
+        float popupDistance = distance - holeWidth / 2 - Node.Size.Length() / 2;
+        return Vector2.Clamp(direction * popupDistance, -limit, limit);
     }
 
     /// <summary>

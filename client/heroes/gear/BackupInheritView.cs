@@ -62,11 +62,13 @@ sealed class BackupInheritView
 
     void Choose(InheritInfoAsset? piece)
     {
-        (shownPiece, ChosenHeirloom) = (piece, piece == null ? null : HeirloomSets.FindOwned(piece.PieceId));
+        shownPiece = piece;
+        ChosenHeirloom = piece == null ? null : HeirloomSets.FindOwned(piece.PieceId);
         backupItems.Refresh();
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems])
             part.Visible = piece != null;
-        (tips.Visible, tips.Text) = (piece == null, InheritItem.EmptyHint);
+        tips.Visible = piece == null;
+        tips.Text = InheritItem.EmptyHint;
         // Without an heirloom, the buttons are grey. They stay enabled, because a tap explains what is missing.
         var screens = view.Scene!.App.Screens;
         screens.ApplyLook(equip, ChosenHeirloom == null || ChosenHeirloom.id == equippedId

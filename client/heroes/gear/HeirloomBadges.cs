@@ -30,7 +30,8 @@ public static class HeirloomBadges
     /// <summary>Returns the dots for a whole set. If there is a red dot, the green number is 0.</summary>
     public static void GetRedDotData(InheritPage? page, out bool isRedDot, out int canUpgradeCount)
     {
-        (isRedDot, canUpgradeCount) = (false, 0);
+        isRedDot = false;
+        canUpgradeCount = 0;
         for (int place = 0; place < page?.ids.Count && !isRedDot; place++)
         {
             (isRedDot, int green) = GetBadges(place, page.ids[place]);

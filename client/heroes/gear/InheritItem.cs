@@ -52,7 +52,11 @@ static class InheritItem
         row.Find("levelTxt").Visible = row.Find("typeTxt").Visible = piece != null;
         // An empty slot shows the silhouette of an heirloom that fits into it.
         (icon.Tint, icon.Alpha) = piece == null ? (ParseColour("#1C0F34"), .45f) : (Color.White, 1);
-        if (piece == null) (icon.Look, name.Text) = ($"item/h_{place + 1}01", MenuManager.Localization(Types[place]));
+        if (piece == null)
+        {
+            icon.Look = $"item/h_{place + 1}01";
+            name.Text = MenuManager.Localization(Types[place]);
+        }
         else
         {
             icon.Look = GetImageLook(piece);

@@ -86,7 +86,11 @@ public sealed partial class InputManager : Component
     /// <summary>Requests a skill or attack. It is cast in the next free tick.</summary>
     static void Cast(int control, Vector2 aim = default)
     {
-        if (skillId == None) (skillId, skillPos) = (control, aim);
+        if (skillId == None)
+        {
+            skillId = control;
+            skillPos = aim;
+        }
         else if (skillId != control && pendingInput.Value.WaitingPresses.All(press => press.Control != control))
             pendingInput.Value.WaitingPresses.Enqueue((control, aim));
     }

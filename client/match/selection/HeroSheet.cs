@@ -42,7 +42,8 @@ sealed class HeroSheet
         (nobody.Visible, somebody.Visible) = (false, true);
         name.Text = MenuManager.Localization(hero.HeroName);
         stage.Show(hero.Folder);
-        (stats.Count, skills.Count) = (attributeNames.Length, hero.Skills.Length);
+        stats.Count = attributeNames.Length;
+        skills.Count = hero.Skills.Length;
         stats.Refresh();
         skills.Refresh();
         ShowSkillText(0);

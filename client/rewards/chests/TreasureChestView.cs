@@ -23,9 +23,10 @@ public sealed class TreasureChestView()
     [Id] readonly ScrollList cardSlots = null!;
 
     /// <summary>All chests on the path. The big chest of a stage comes after its small ones.</summary>
-    static readonly (int Stage, int Step)[] path = [.. ChestStage.BigChests.SelectMany(
-        static (big, stage) =>
-            Enumerable.Range(0, TreasureChestInfo.Of(big).SmallChestsNeeded + 1).Select(step => (stage, step)))];
+    static readonly (int Stage, int Step)[] path = [.. ChestStage.BigChests.SelectMany(ListSteps)];
+
+    static IEnumerable<(int Stage, int Step)> ListSteps(TreasureChestType bigChest, int stage) =>
+        Enumerable.Range(0, TreasureChestInfo.Of(bigChest).SmallChestsNeeded + 1).Select(step => (stage, step));
 
     /// <summary>The visible small chests, each with its index on the path.</summary>
     readonly Dictionary<Node, int> smallChests = [];
@@ -60,7 +61,8 @@ public sealed class TreasureChestView()
     {
         treasureChestPopUp = AddWindow("treasureChestPopUp", new TreasureChestPopUp());
         treasureChestAnimView = AddWindow("treasureChestAnimView", new TreasureChestAnimView());
-        (pathList.Bind, pathList.Count) = (ShowPathEntry, path.Length);
+        pathList.Bind = ShowPathEntry;
+        pathList.Count = path.Length;
         pathList.OnTap(i => treasureChestPopUp.Show(ChestStage.BigChests[path[i].Stage]), "big");
         cardSlots.Bind = ShowSlot;
         openSmallTreasureChestBtn.OnTapAsync(OpenChest);

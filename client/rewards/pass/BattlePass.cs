@@ -43,6 +43,7 @@ sealed class BattlePass
             nextTxt.Text = "+" + Numbers.Format(nextReward.count);
         }
         int unclaimedLevels = pass.CanClaimLevelRewardsCount();
-        (greenDot.Visible, greenDotCountTxt.Text) = (unclaimedLevels > 0, Numbers.FormatForDot(unclaimedLevels));
+        greenDot.Visible = unclaimedLevels > 0;
+        greenDotCountTxt.Text = Numbers.FormatForDot(unclaimedLevels);
     }
 }

@@ -48,7 +48,8 @@ public sealed class BattlePassRewardsView(Action onChanged) : Component
         if (BattlePassRewards.SeasonLook is not { } look || look.Reward.Look == shownLook) return;
         shownLook = look.Reward.Look;
         stage.Show(shownLook);
-        (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.FormatLevel(look.Level));
+        starName.Text = MenuManager.Localization(look.Reward.name);
+        starLevel.Text = Numbers.FormatLevel(look.Level);
     }
 
     public void AddWindows(BuyBattlePassView levelsWindow, BuyElitePassView eliteWindow)

@@ -42,7 +42,8 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
     /// <param name="onClosed">called when the window closes, whichever button closes it</param>
     public void Show(int coins, int vouchers, int xp, Func<Task>? claim = null, Action? onClosed = null)
     {
-        (confirmAction, this.onClosed) = (claim, onClosed);
+        confirmAction = claim;
+        this.onClosed = onClosed;
         coinTxt2.Text = $"+{coins}";
         voucherTxt2.Text = $"+{vouchers}";
         xpTxt.Text = $"+{xp}";

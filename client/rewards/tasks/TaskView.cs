@@ -51,13 +51,15 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         row.Find<Widget>("title").Text =
             MenuManager.Localization(task.name).Replace("{0}", Numbers.Format((int)task.maxProgress));
         var bar = row.Find<Widget>("bar");
-        (bar.Fill, bar.Visible) = (Math.Clamp(task.progress / task.maxProgress, 0, 1), task.progress > 0);
+        bar.Fill = Math.Clamp(task.progress / task.maxProgress, 0, 1);
+        bar.Visible = task.progress > 0;
         row.Find<Widget>("progress").Text = $"{task.progress}/{task.maxProgress}";
         row.Find<Widget>("coin").Look = task.rewardId == "coin" ? "coin" : "voucher";
         row.Find<Widget>("coinNum").Text = Numbers.Format(task.rewardAmount);
         row.Find("receiveButton").Visible = task.IsWaiting;
         var state = row.Find<Widget>("receivedText");
-        (state.Text, state.Visible) = (MenuManager.Localization(task.completed ? "已完成" : "未完成"), !task.IsWaiting);
+        state.Text = MenuManager.Localization(task.completed ? "已完成" : "未完成");
+        state.Visible = !task.IsWaiting;
     }
 
     void ConfirmClaim(DailyChallenge task)

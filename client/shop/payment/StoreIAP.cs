@@ -37,7 +37,8 @@ public abstract class StoreIAP : PaymentChannel
             Store.Purchased -= Deliver;
             Store.PurchaseFailed -= OnPurchaseFailed;
         }
-        (Store, onBuyProductCallback) = (store, null);
+        Store = store;
+        onBuyProductCallback = null;
         if (store == null) return;
         store.Purchased += Deliver;
         store.PurchaseFailed += OnPurchaseFailed;

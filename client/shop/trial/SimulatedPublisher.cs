@@ -7,6 +7,7 @@ namespace Velmora.Client.Shop;
 /// </summary>
 static class SimulatedPublisher
 {
+    /// <param name="values">those that <see cref="PublisherIAP"/> sends for a payment</param>
     public static void Handle(string method, string[] values) => _ = Cloud.RunAndLogErrors(() => method switch
     {
         "ShowChargeViewOru" => Charge("Oru", order: values[2], product: values[4]),
@@ -30,7 +31,7 @@ static class SimulatedPublisher
             return;
         }
         await PaymentSimulator.Respond(() => _ = Cloud.RunAndLogErrors(() => ReportSuccess(order)),
-            () => _ = Cloud.RunAndLogErrors(() => ReportSuccess("")));
+            wrongMessage: () => _ = Cloud.RunAndLogErrors(() => ReportSuccess("")));
 
         Task ReportSuccess(string paidOrder) =>
             Send("OnChargeSuccess",

@@ -38,8 +38,8 @@ public sealed class SimulatedStore(Preferences preferences) : IStore
         }
         var purchase = new StorePurchase(product.id, transactionId, payload);
         Save([.. Undelivered, purchase]);
-        await PaymentSimulator.Respond(() => Purchased?.Invoke(purchase),
-            () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
+        var wrongPurchase = purchase with { product = Products.Store.First(other => other != product).id };
+        await PaymentSimulator.Respond(() => Purchased?.Invoke(purchase), () => Purchased?.Invoke(wrongPurchase));
     }
 
     public void Complete(StorePurchase purchase) =>

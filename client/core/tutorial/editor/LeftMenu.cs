@@ -25,7 +25,8 @@ public sealed class LeftMenu : Component
             Toggle();
             Chosen?.Invoke(name);
         };
-        (Node.Position.X, shade.Visible) = (Closed, false);
+        Node.Position.X = Closed;
+        shade.Visible = false;
     }
 
     void Toggle()
