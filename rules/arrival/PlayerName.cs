@@ -30,7 +30,8 @@ public static partial class PlayerName
         + "\u0301\u0300\u0302\u0303\u0308\u0301\u0300\u0302\u0308\u0303\u0327";
 
     /// <summary>
-    /// Roman numerals, which Unicode also has as single characters, in the order of their code points.
+    /// Roman numerals, which Unicode also has as single characters: first 16 capitals, then 16 small ones, both in this
+    /// order.
     /// </summary>
     static readonly string[] numerals = "i ii iii iv v vi vii viii ix x xi xii l c d m".Split(' ');
 

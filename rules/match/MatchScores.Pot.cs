@@ -37,11 +37,7 @@ public sealed partial class MatchScores
             foreach (var teamMate in GetTeam(hero.Team))
                 if (!IsBest(teamMate)) remainders += GetShare(teamMate) % 10;
             payout = share + Round(remainders);
-            if (!isWinner)
-            {
-                payout += consolation;
-                if (payout % 10 != 0) payout = Round(payout / 10f) * 10;
-            }
+            if (!isWinner) payout = Round((payout + consolation) / 10f) * 10;
         }
         return (CountsFor(hero) ? payout : Math.Min(payout, addedTickets)) - hero.Stake;
 

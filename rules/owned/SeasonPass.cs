@@ -88,7 +88,8 @@ public sealed class SeasonPass : IRow
     {
         var season = Season.At(currentTime);
         if (seasonEndTime != season.End) SwitchTo(season.End);
-        (seasonStartTime, cycle) = (season.Start, season.WeekAt(currentTime));
+        seasonStartTime = season.Start;
+        cycle = season.WeekAt(currentTime);
         foreach (var endedSeason in others.Where(other => other.seasonEndTime <= currentTime))
             endedSeason.cycle = Season.EndingAt(endedSeason.seasonEndTime)
                 .WeekAt(endedSeason.seasonEndTime.AddTicks(-1));

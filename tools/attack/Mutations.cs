@@ -27,6 +27,9 @@ sealed class Mutations(int seed)
 
     static bool IsRequest(Type type) => type.IsGenericType && type.GetGenericTypeDefinition() == typeof(IRequest<>);
 
+    /// <summary>How many of the <see cref="numbers"/> are small. Most requests use one of these.</summary>
+    const int SmallNumbers = 8;
+
     static readonly long[] numbers =
         [0, 1, 2, 3, 5, 7, 10, 100, 1000, -1, -2, 27015, 999_999, int.MaxValue, int.MinValue, uint.MaxValue,
             long.MaxValue, long.MinValue];
@@ -67,7 +70,9 @@ sealed class Mutations(int seed)
                 {
                     var content = JsonDocument.Parse(body).RootElement;
                     string sender = player.SignedIn!.User.Id;
-                    var response = await player.Send(new(sender, kind.Name, Guid.NewGuid(), content, 0, 0, ""));
+                    var request = new QueuedChange(sender, kind.Name, Guid.NewGuid(), content, Written: 0, Until: 0,
+                        Failure: "");
+                    var response = await player.Send(request);
                     Interlocked.Increment(ref AcceptedCount);
                     onAccepted?.Invoke();
                     CollectWords(response);
@@ -92,8 +97,9 @@ sealed class Mutations(int seed)
                 break;
             case JsonValueKind.String when response.GetString() is { Length: <= MaxWordLength } word:
                 words.Enqueue(word);
-                if (words.Count > MaxWords && words.TryDequeue(out var oldestWord) && oldestWord.Length == 0)
-                    words.Enqueue(oldestWord);
+                if (words.Count <= MaxWords) break;
+                words.TryDequeue(out var oldestWord);
+                if (oldestWord == "") words.Enqueue("");            // the empty text always stays
                 break;
         }
     }
@@ -142,7 +148,7 @@ sealed class Mutations(int seed)
             var values = Enum.GetValues(type);
             return Convert.ToInt32(values.GetValue(random.Next(values.Length)));
         }
-        if (type.IsPrimitive) return numbers[random.Next(IsRare(3) ? numbers.Length : 8)];
+        if (type.IsPrimitive) return numbers[random.Next(IsRare(3) ? numbers.Length : SmallNumbers)];
         if (type == typeof(byte[])) return Convert.ToBase64String(new byte[random.Next(200)]);
         if (type == typeof(JsonElement)) return CreateValue(depth);
         if (type == typeof(Properties))

@@ -92,6 +92,7 @@ static class RoomBench
             string setup = (count == 1 ? "one server" : $"{count} servers")
                 + (servers.HaveCores ? ", a core each" : "");
             double searches = Finish(MeasureSearchRate(players, isOnce));
+            // A single server with only one core is slower than one that can use all cores.
             int minimum = count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 };
             yield return new($"searches per second by {playerCount} players, {setup}", searches, minimum, "",
                 IsMinimum: true);

@@ -52,11 +52,11 @@ sealed class MatchStory
             FirstKillTime ??= currentTime;
             maxCalmSeconds = Math.Max(maxCalmSeconds, currentTime - lastKillTime);
             lastKillTime = currentTime;
-            if (HasCreature(frame, frame.Get<Transform2D>(hero).Position, CreatureFightRange)) KillsBesideCreatures++;
+            if (HasCreature(frame, nearby: frame.Get<Transform2D>(hero).Position)) KillsBesideCreatures++;
         }
         if (frame.Tick % MatchPlan.TickRate != 0) return;
         sampleCount++;
-        if (HasCreature(frame, default, int.MaxValue)) creatureSamples++;
+        if (HasCreature(frame)) creatureSamples++;
         foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>()) CheckPosition(frame, hero);
     }
 
@@ -84,13 +84,14 @@ sealed class MatchStory
         lostTowers[team] = lostCount;
     }
 
-    static bool HasCreature(Frame frame, FpVec2 position, int range)
+    /// <summary>Returns whether a neutral creature is alive, at this position or, without one, anywhere.</summary>
+    static bool HasCreature(Frame frame, FpVec2? nearby = null)
     {
         foreach (var entity in frame.With<CharacterData, Transform2D>())
         {
             if (frame.Get<CharacterData>(entity) is not { Type: UnitType.NPC, IsDead: false }) continue;
-            Fp distance = FpVec2.Distance(frame.Get<Transform2D>(entity).Position, position);
-            if (range == int.MaxValue || distance <= range) return true;
+            if (nearby is not { } position) return true;
+            if (FpVec2.Distance(frame.Get<Transform2D>(entity).Position, position) <= CreatureFightRange) return true;
         }
         return false;
     }

@@ -71,6 +71,7 @@ static class PassiveCases
         new(PassiveAbilityData.TIDEPOWER, _ => 1, r => MeasureAfter(() => r.RunSeconds(7.2), () => CountObjects(r))),
         new(PassiveAbilityData.DOUBLESTRIKE, _ => 1,
             r => MeasureAfter(() => Fire(r, AbilityType.Attack, 3), () => CountObjects(r))),
+        // The fire hurts the target six times.
         new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype),
             r => r.HitDummy(100, ticks: 240) - 100),
         new(PassiveAbilityData.SHADOWPOWER, _ => 80,
@@ -155,7 +156,7 @@ static class PassiveCases
     static unsafe void Fire(TestArena arena, AbilityType type, int times)
     {
         var passive = arena.Frame.Find<PassiveAbility>(arena.Wearer);
-        for (int i = 0; i < times && passive != null; i++) passive->OnAbilityFired(arena.Frame, type, 9);
+        for (int i = 0; i < times && passive != null; i++) passive->OnAbilityFired(arena.Frame, type, level: 9);
         arena.Run(2);
     }
 

@@ -83,7 +83,7 @@ sealed unsafe class TestArena : IDisposable
         Frame.Get<Transform2D>(entity).Position = Middle + new FpVec2(slot, 0);
         this[entity].Init(Frame, slot);
         this[entity].TeamID = slot;
-        this[entity].Level = 9;
+        this[entity].Level = 9;                         // levels count from 0
         SetStats(entity);
         return entity;
     }
@@ -125,7 +125,7 @@ sealed unsafe class TestArena : IDisposable
     public void Buy(int commodity)
     {
         this[Wearer].Coins = 10000;
-        InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(0), true, false, commodity, 0);
+        InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(0), purchase: true, sell: false, commodity, slot: 0);
     }
 
     public bool HasCommodity(int commodity) =>
@@ -133,11 +133,12 @@ sealed unsafe class TestArena : IDisposable
 
     void DisableSkills(int commodity, Func<EquipSkillName, bool> condition)
     {
+        const int EndlessCooldown = 1000;
         var items = Frame.Open(Frame.Get<Inventory>(Wearer).Items);
+        var cooldowns = Frame.Open(items[InventorySystem.IndexOf(items, commodity)].AbilityCds);
         var skills = InventorySystem.GetCommodityInfo(Frame, commodity)!.EquipSkills;
         for (int i = 0; i < skills.Count; i++)
-            if (condition(skills[i].EquipSkillName))
-                Frame.Open(items[InventorySystem.IndexOf(items, commodity)].AbilityCds)[i].Time = 1000;
+            if (condition(skills[i].EquipSkillName)) cooldowns[i].Time = EndlessCooldown;
     }
 
     /// <summary>Damages or heals a unit, and runs the match so that other effects can react.</summary>

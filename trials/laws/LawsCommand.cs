@@ -89,8 +89,8 @@ static class LawsCommand
         Console.WriteLine($"\nBROKEN in {matches} matches: {law.Name}");
         var stories = violations.OrderBy(static violation => violation.Seed).ThenBy(static violation => violation.Tick)
             .DistinctBy(static violation => violation.Hero).Take(MinimizedStories)
-            .AsParallel().AsOrdered().Select(violation => (Breach: violation, Lines: FindStory(content, violation)))
-                .ToArray();
+            .AsParallel().AsOrdered().Select(violation => (Violation: violation, Lines: FindStory(content, violation)))
+            .ToArray();
         var shortest = stories.OrderBy(static story => story.Lines.Count == 0)
             .ThenBy(static story => story.Lines.Count).Take(PrintedStories);
         foreach (var (violation, lines) in shortest)

@@ -39,8 +39,9 @@ sealed class StoryMinimizer(RewindableMatch originalMatch, Law law, int slot)
         var minimizer = new StoryMinimizer(originalMatch, law, slot);
         using var replay = minimizer.replay;
         // Prefer to start without any skill objects, so that the story includes where they come from.
-        if (originalMatch.Snapshots.FirstOrDefault(minimizer.BreaksWithoutSkillObjects) is null
-            && originalMatch.Snapshots.FirstOrDefault(minimizer.BreaksFrom) is null) return [];
+        bool canRepeat = originalMatch.Snapshots.Any(minimizer.TryStartWithoutSkillObjects)
+            || originalMatch.Snapshots.Any(minimizer.TryStart);
+        if (!canRepeat) return [];
         minimizer.OmitParts([.. minimizer.FindOtherUnits()]);
         minimizer.OmitParts([.. minimizer.FindActions()]);
         var story = new List<string>();
@@ -48,13 +49,14 @@ sealed class StoryMinimizer(RewindableMatch originalMatch, Law law, int slot)
         return story;
     }
 
-    bool BreaksFrom(Frame snapshot)
+    /// <summary>Makes all replays start here. Returns false if the law then isn't broken.</summary>
+    bool TryStart(Frame snapshot)
     {
         startFrame = snapshot;
         return BreaksLaw();
     }
 
-    bool BreaksWithoutSkillObjects(Frame snapshot)
+    bool TryStartWithoutSkillObjects(Frame snapshot)
     {
         startFrame = snapshot;
         foreach (var item in startFrame.With<ItemData>()) omittedParts.Add(new Part.Unit(item));

@@ -8,7 +8,7 @@ public partial struct HFSMAgent
 {
     public AssetRef<BotGraph> Graph;
     public int State;               // index of the innermost active state
-    public int PreviousState;       // its index
+    public int PreviousState;       // index of the innermost active state before that
     public int Tick;                // tick of the last update
     public int OccurredEvents;      // since the last update, one bit each
     public Array10<int> Entered;    // ticks in which the active states were entered, outermost first
@@ -50,7 +50,8 @@ public static class HFSM
         }
         else if (FindTransition(frame, entity, ref agent, graph) is { } transition)
         {
-            int target = transition.Target < 0 ? agent.PreviousState : transition.Target;
+            bool leadsBack = transition.Target < 0;
+            int target = leadsBack ? agent.PreviousState : transition.Target;
             ChangeState(frame, entity, ref agent, graph, target);
         }
         agent.Tick = frame.Tick;

@@ -53,13 +53,14 @@ public sealed class LookCache(ArtFiles files, Atlas atlas, ILookRenderer rendere
         var drawnArea = renderer.GetDrawnArea(look, area, detail);
         int drawnWidth = (int)MathF.Ceiling(drawnArea.Width * pixels);
         int drawnHeight = (int)MathF.Ceiling(drawnArea.Height * pixels);
+        var drawnShare = new Box(drawnArea.X / area.Width, drawnArea.Y / area.Height, drawnArea.Width / area.Width,
+            drawnArea.Height / area.Height);
         return pictures[key] = atlas.Draw(drawnWidth, drawnHeight, canvas =>
         {
             canvas.Scale(pixels);
             canvas.Translate(-drawnArea.X, -drawnArea.Y);
             renderer.Draw(canvas, look, SKRect.Create(area.Width, area.Height), detail, this);
-        }, new(drawnArea.X / area.Width, drawnArea.Y / area.Height, drawnArea.Width / area.Width,
-            drawnArea.Height / area.Height));
+        }, drawnShare);
     }
 
     // A blurred picture needs few pixels, because the graphics card enlarges it. The picture extends a little beyond

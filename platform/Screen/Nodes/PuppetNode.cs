@@ -30,9 +30,10 @@ public sealed class PuppetNode : Node
     public static PuppetNode Replace(Widget widget, Puppet puppet, string clipName = "idle")
     {
         var figure = new PuppetNode(puppet, clipName)
-            { Ids = widget.Ids, Anchor = widget.Anchor, Pivot = widget.Pivot, Position = widget.Position,
-                Size = widget.Size,
-                Grow = widget.Grow, Alpha = widget.Alpha, Zoom = widget.Zoom };
+        {
+            Ids = widget.Ids, Anchor = widget.Anchor, Pivot = widget.Pivot, Position = widget.Position,
+            Size = widget.Size, Grow = widget.Grow, Alpha = widget.Alpha, Zoom = widget.Zoom
+        };
         figure.ClipPlayer.Flip = widget.Flip;
         widget.AddBehind(figure);
         widget.Destroy();

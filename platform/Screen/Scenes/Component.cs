@@ -81,7 +81,8 @@ public abstract class Component
     }
 
     /// <summary>
-    /// Does the same after all updates of a frame, because another component may have shown or hidden the node.
+    /// Reports the visibility again after all updates of a frame, because another component may have shown or hidden
+    /// the node.
     /// </summary>
     internal bool ReportLateVisibility()
     {
