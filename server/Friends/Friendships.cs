@@ -15,7 +15,14 @@ interface IPlayerRelation : IRow
 sealed record Friendship(string other) : IPlayerRelation { public static string Class => "_Friend"; }
 
 /// <summary>A friend request from the other player to the owner.</summary>
-sealed record StoredFriendRequest(string other) : IPlayerRelation { public static string Class => "_FriendRequest"; }
+/// <param name="hasMutualFriend">
+/// True if the players had a mutual friend when the request was sent, otherwise null. Finding out for a long list would
+/// take too long.
+/// </param>
+sealed record StoredFriendRequest(string other, bool? hasMutualFriend = null) : IPlayerRelation
+{
+    public static string Class => "_FriendRequest";
+}
 
 /// <summary>A friend request from the other player that the owner has declined.</summary>
 sealed record DeclinedFriendRequest(string other) : IPlayerRelation { public static string Class => "_Declined"; }
@@ -110,7 +117,9 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
                 return false;
             }
             await RemoveRelation<DeclinedFriendRequest>(transaction, otherPlayer, accountId);
-            bool isNew = await AddRelation(transaction, otherPlayer, new StoredFriendRequest(accountId));
+            bool hasMutualFriend = await HasMutualFriend(transaction, accountId, otherPlayer);
+            bool isNew = await AddRelation(transaction, otherPlayer,
+                new StoredFriendRequest(accountId, hasMutualFriend ? true : null));
             if (!isNew) return false;
             if (await RowStore.Count<StoredFriendRequest>(transaction, otherPlayer) > MaxFriendRequests)
                 await DeleteLeastRelevant(transaction, otherPlayer);
@@ -188,40 +197,53 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// </summary>
     Task<FriendRecord[]> ListRelated<T>(string accountId, int from, int limit) where T : IPlayerRelation
     {
-        string order = "link.created, link.id";
-        if (typeof(T) == typeof(StoredFriendRequest)) order = $"{IsAcquaintedSql} desc, {HasPlayedSql} desc, {order}";
-        if (typeof(T) == typeof(DeclinedFriendRequest)) order = $"link.created desc, {order}";
+        string priority = "0";
+        if (typeof(T) == typeof(StoredFriendRequest)) priority = RequestPrioritySql;
+        if (typeof(T) == typeof(DeclinedFriendRequest)) priority = "link.created";
+        // Selects the page before it reads the players, because a player may have thousands of relations.
         return ReadPlayers(accountId, $"""
             {PresenceRow.SelectPlayerSql}
-            from record link join record other on other.class = '{PlayerProfile.Class}'
-                and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
+            from (
+                select {OtherPlayerSql} as player, {priority} as priority, link.created, link.id
+                from record link where link.class = '{T.Class}' and link.owner = @accountId
+                order by priority desc, created, id limit @limit offset @from) page
+            join record other on other.class = '{PlayerProfile.Class}' and other.id = page.player
             {PresenceRow.JoinPresenceSql}
-            where link.class = '{T.Class}' and link.owner = @accountId
-            order by {order}
-            limit @limit offset @from
+            order by page.priority desc, page.created, page.id
             """, new { accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, MaxResults) });
     }
 
+    const string OtherPlayerSql = $"link.data->>'{nameof(IPlayerRelation.other)}'";
+
     /// <summary>
-    /// SQL condition: the other player is a friend of a friend, or has played with the player lately.
+    /// SQL for the priority of a friend request: 2 if the players had a mutual friend or have played together lately, 1
+    /// if the sender has played a match, otherwise 0.
     /// </summary>
-    static readonly string IsAcquaintedSql = $"""
-        (other.id in (
-            select friend_of_friend.data->>'{nameof(IPlayerRelation.other)}' from record friend
-            join record friend_of_friend on friend_of_friend.class = '{Friendship.Class}'
-                and friend_of_friend.owner = friend.data->>'{nameof(IPlayerRelation.other)}'
-            where friend.class = '{Friendship.Class}' and friend.owner = @accountId)
-        or exists (
-            select 1 from (
+    static readonly string RequestPrioritySql = $"""
+        case when link.data->>'{nameof(StoredFriendRequest.hasMutualFriend)}' is not null or {OtherPlayerSql} in (
+            select participant.owner from (
                 select substr(id, 1, length(id) - length(@accountId) - 1) as match from record
                 where class = '{MatchOutcome.Class}' and owner = @accountId
                 order by updated desc limit {RecentMatches}) played
             join record participant on participant.class = '{MatchOutcome.Class}'
-                and participant.id = played.match || ':' || other.id))
+                and participant.id > played.match || ':' and participant.id < played.match || ';') then 2
+        when exists (
+            select 1 from record seat where seat.class = '{StoredSeat.Class}' and seat.owner = {OtherPlayerSql}) then 1
+        else 0 end
         """;
 
-    static readonly string HasPlayedSql =
-        $"exists (select 1 from record seat where seat.class = '{StoredSeat.Class}' and seat.owner = other.id)";
+    /// <summary>
+    /// Returns whether two players have a mutual friend. Looks up each friend of the first player, because PostgreSQL
+    /// may execute a join by reading all friendships.
+    /// </summary>
+    static async Task<bool> HasMutualFriend(Transaction transaction, string accountId, string otherPlayer) =>
+        await transaction.QueryFirst<int>($"""
+            select count(*) from (
+                select 1 from record link where link.class = '{Friendship.Class}' and link.owner = @accountId
+                    and (select count(*) from record mutual where mutual.class = '{Friendship.Class}'
+                        and mutual.id = @otherPlayer || ':' || ({OtherPlayerSql})) > 0
+                limit 1) friend
+            """, new { accountId, otherPlayer }) > 0;
 
     /// <summary>
     /// Finds players. Those who have blocked the caller are only found by ID, and seem to be offline.
@@ -296,10 +318,8 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     static Task<int> DeleteLeastRelevant(Transaction transaction, string accountId) => transaction.Execute($"""
         delete from record where class = '{StoredFriendRequest.Class}' and id = (
             select link.id from record link
-            join record other on other.class = '{PlayerProfile.Class}'
-                and other.id = link.data->>'{nameof(IPlayerRelation.other)}'
             where link.class = '{StoredFriendRequest.Class}' and link.owner = @accountId
-            order by {IsAcquaintedSql}, {HasPlayedSql}, link.created, link.id limit 1)
+            order by {RequestPrioritySql}, link.created, link.id limit 1)
         """, new { accountId });
 
     async Task<bool> AddRelation<T>(Transaction transaction, string accountId, T relation)

@@ -39,6 +39,29 @@ public sealed class ManyPlayersTests
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new RedeemGiftCode("player7")));
     }
 
+    /// <summary>Such a player has hundreds of friends, who have hundreds of friends, too.</summary>
+    [SqliteFact]
+    public async Task Friend_requests_of_a_popular_player_are_sent_and_listed_in_few_steps()
+    {
+        const int Friends = 300;
+        await using var server = await TestServer.Start(maxStepsPerStatement: Players);
+        await using var database = Server.Database.Create(server.Database);
+        var (mimi, mimiUser) = await server.Enter();
+        var (tom, tomUser) = await server.Enter();
+        await InsertRows(database, PlayerProfile.Class, """'{"nickname":"cat","shortId":"' || n || '"}'""");
+        foreach (string user in (string[])[mimiUser.Id, tomUser.Id])
+            await InsertRelations(Friendship.Class, Friends, $"'{user}'", "'player' || n");
+        await InsertRelations(Friendship.Class, Friends * Friends, $"'player' || (n / {Friends})", "'player' || n");
+        await InsertRelations(StoredFriendRequest.Class, 1000, $"'{mimiUser.Id}'", "'player' || (n + 1000)");
+        await tom.Request(new AskFriendship(mimiUser.Id));
+        Assert.Equal(100, (await mimi.Request(new ListFriendRequests(0, 100))).Length);
+        Assert.Equal(100, (await mimi.Request(new ListFriends(Friends - 100, 100))).Length);
+
+        Task<int> InsertRelations(string kind, int count, string owner, string other) =>
+            InsertRows(database, kind, $$"""'{"other":"' || {{other}} || '"}'""", count, $"{owner} || ':' || {other}",
+                owner);
+    }
+
     [Fact]
     public async Task Queries_stay_fast_with_a_hundred_thousand_players()
     {
@@ -106,10 +129,14 @@ public sealed class ManyPlayersTests
         await InsertRows(database, "CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
     }
 
-    static Task<int> InsertRows(Database database, string kind, string fields) =>
+    /// <param name="id">SQL for the ID of the row with the number n.</param>
+    /// <param name="owner">SQL for the owner of the row with the number n.</param>
+    static Task<int> InsertRows(Database database, string kind, string fields, int count = Players,
+        string id = "'player' || n", string owner = "'player' || n") =>
         database.RunTransaction(transaction => transaction.Execute($"""
-        with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
+        with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {count})
         insert into record (class, id, owner, slot, revision, created, updated, data)
-        select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {transaction.Json($"({fields})")} from crowd
+        select '{kind}', {id}, {owner}, {(id == owner ? "''" : id)}, 1, n, n, {transaction.Json($"({fields})")}
+        from crowd
         """));
 }
