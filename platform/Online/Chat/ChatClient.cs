@@ -15,6 +15,7 @@ public sealed class ChatClient
         public long LastReceived = lastReceived;    // last message that has arrived
         public long LastHandled = lastReceived;     // last message that OnMessage has handled
         public long LastKnown = lastReceived;       // last message that exists, as far as the client knows
+        public long LastRead;                       // last message that the server has marked as read
         public bool IsFetching;
 
         /// <summary>
@@ -61,6 +62,7 @@ public sealed class ChatClient
         foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
         {
             var inbox = GetOrAddInbox(conversation, lastReadNumber);
+            inbox.LastRead = lastReadNumber;
             inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
             long lastSkipped = Math.Max(lastReadNumber, inbox.LastKnown - MessagesPerRequest);
             inbox.LastReceived = Math.Max(inbox.LastReceived, lastSkipped);
@@ -152,10 +154,12 @@ public sealed class ChatClient
     /// <summary>
     /// Marks the messages that the player has seen as read. Messages that haven't arrived yet stay unread.
     /// </summary>
-    public Task MarkRead(Conversation conversation)
+    public async Task MarkRead(Conversation conversation)
     {
-        long? lastSeen = inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.LastHandled : null;
-        return connection.Request(new MarkRead(conversation.Id, lastSeen));
+        var inbox = inboxes.GetValueOrDefault(conversation.Id);
+        long? lastSeen = inbox?.LastHandled;
+        await connection.Request(new MarkRead(conversation.Id, lastSeen));
+        if (inbox != null && lastSeen > inbox.LastRead) inbox.LastRead = lastSeen.Value;
     }
 
     /// <summary>
@@ -222,14 +226,21 @@ public sealed class ChatClient
     {
         if (!isOpen) return;
         OnReconnected?.Invoke();
-        var lastReceived = inboxes.ToDictionary(static inbox => inbox.Key, static inbox => inbox.Value.LastReceived);
-        var conversations = await RequestUntilSuccess(new OpenChat());
-        foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
+        await DeferMessagesDuring(async () =>
         {
-            var inbox = GetOrAddInbox(conversation, lastReadNumber);
-            if (lastNumber < lastReceived.GetValueOrDefault(conversation.Id)) inbox.GoBackTo(lastReadNumber);
-            inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
-        }
+            var lastNumbers = inboxes.ToDictionary(static inbox => inbox.Key,
+                static inbox => (inbox.Value.LastReceived, inbox.Value.LastRead));
+            var conversations = await RequestUntilSuccess(new OpenChat());
+            foreach (var (conversation, lastNumber, lastReadNumber) in conversations)
+            {
+                var inbox = GetOrAddInbox(conversation, lastReadNumber);
+                // After a restored backup, the server has fewer messages, or players have written others since.
+                var (lastReceived, lastRead) = lastNumbers.GetValueOrDefault(conversation.Id);
+                if (lastNumber < lastReceived || lastReadNumber < lastRead) inbox.GoBackTo(lastReadNumber);
+                inbox.LastRead = lastReadNumber;
+                inbox.LastKnown = Math.Max(inbox.LastKnown, lastNumber);
+            }
+        });
         await CatchUp(inboxes.Values);
     }
 

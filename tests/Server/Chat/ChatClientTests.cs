@@ -23,23 +23,18 @@ public sealed class ChatClientTests
 
         await server.Stop();
         await server.Sql<int>("delete from record where class = '_Conversation' and id = @Id returning 1", publicRoom);
-        const string nextNumberSql = """
-            update record set revision = revision + 1 where class = '_Conversation' and id = @Id
-            returning revision - 1
-            """;
-        long number = (await server.Sql<long>(nextNumberSql, conversation)).Single();
-        await server.InsertRow(StoredMessage.Class, conversation.Id, new { from = tomUser.Id, text = "miau" },
-            $"{conversation.Id}-{number:x16}");
+        await InsertMessage(server, conversation, tomUser.Id, "miau");
         await server.Restart();
         Assert.Equal("miau", await Wait.For(receivedText.Task));
     }
 
-    [Fact]
-    public async Task Chat_receives_messages_after_the_operator_has_restored_a_backup()
+    /// <param name="newMessages">how many messages others write before the player is back</param>
+    [Theory, InlineData(0), InlineData(2), InlineData(3)]
+    public async Task Chat_receives_messages_after_the_operator_has_restored_a_backup(int newMessages)
     {
         await using var server = await TestServer.Start();
         var (mimi, mimiUser) = await server.Enter();
-        var (tom, _) = await server.Enter();
+        var (tom, tomUser) = await server.Enter();
         var chat = new ChatClient(mimi);
         var texts = new System.Collections.Concurrent.ConcurrentQueue<string>();
         chat.OnMessage = message =>
@@ -53,10 +48,15 @@ public sealed class ChatClientTests
         foreach (string text in (string[])["2", "3"])
             foreach (string id in (string[])[conversation.Id, room.Id]) await tom.Request(new SendMessage(id, text));
         await Wait.Until(() => texts.Count == 5);
+        await chat.MarkRead(conversation);
 
         await server.Stop();
         await server.Sql<int>("update record set revision = 2 where class = '_Conversation' returning 1");
         await server.Sql<int>("delete from record where class = '_Message' and id not like '%0001' returning 1");
+        await server.Change($"{conversation.Id}:{mimiUser.Id}",
+            static (ConversationMember member) => member with { read = 1 });
+        string[] newTexts = [.. Enumerable.Range(2, newMessages).Select(static number => $"new {number}")];
+        foreach (string text in newTexts) await InsertMessage(server, conversation, tomUser.Id, text);
         var reconnected = new TaskCompletionSource();
         chat.OnReconnected = reconnected.SetResult;
         await server.Restart();
@@ -64,7 +64,19 @@ public sealed class ChatClientTests
         await chat.Join(room);
         await tom.Request(new SendMessage(room.Id, "4"));
         await tom.Request(new SendMessage(conversation.Id, "5"));
-        await Wait.Until(() => texts.Contains("4") && texts.Contains("5"));
+        await Wait.Until(() => newTexts.Concat(["4", "5"]).All(text => texts.Contains(text)));
+    }
+
+    /// <summary>Adds a message while the server is stopped.</summary>
+    static async Task InsertMessage(TestServer server, Conversation conversation, string sender, string text)
+    {
+        const string nextNumberSql = """
+            update record set revision = revision + 1 where class = '_Conversation' and id = @Id
+            returning revision - 1
+            """;
+        long number = (await server.Sql<long>(nextNumberSql, conversation)).Single();
+        await server.InsertRow(StoredMessage.Class, conversation.Id, new { from = sender, text },
+            $"{conversation.Id}-{number:x16}");
     }
 
     /// <summary>
