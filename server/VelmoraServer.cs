@@ -334,7 +334,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Leaderboard(database).RegisterHandlers(dispatcher);
         var playerActions = new PlayerActions(store, options.Clock);
         playerActions.RegisterHandlers(dispatcher);
-        var lostMatches = new LostMatches(store, silo);
+        var lostMatches = new LostMatches(silo, options.Clock);
         var credit = new CreditScores(store, lostMatches, edition);
         credit.RegisterHandlers(dispatcher);
         var settlements = new Settlements(database, store, lostMatches, playerActions, players, credit, log);

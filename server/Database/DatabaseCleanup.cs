@@ -23,18 +23,30 @@ static class DatabaseCleanup
     /// <summary>How far the time for the cleanup advances at once, see <see cref="Advance"/>.</summary>
     static readonly TimeSpan maxStep = TimeSpan.FromHours(6);
 
-    public static Task Run(Database database, RowStore store, TimeProvider clock, ILogger log, CancellationToken end) =>
-        Task.WhenAll(
-            PeriodicTask.Run(() => Clean(database, store), interval, "Cleaning the database", clock, log, end),
+    /// <summary>
+    /// How much longer responses are kept in the first hour after a start. The clock may have been set forward
+    /// meanwhile, and clients still repeat requests from before. A change whose response is gone would be made twice.
+    /// </summary>
+    static readonly TimeSpan extraResponseLifetime = TimeSpan.FromDays(1);
+
+    public static Task Run(Database database, RowStore store, TimeProvider clock, ILogger log, CancellationToken end)
+    {
+        var startTime = clock.GetUtcNow();
+        long startTimestamp = clock.GetTimestamp();
+        return Task.WhenAll(
+            PeriodicTask.Run(() => Clean(database, store, startTime, clock.GetElapsedTime(startTimestamp)), interval,
+                "Cleaning the database", clock, log, end),
             PeriodicTask.Run(database.BackUp, interval, "Copying the database", clock, log, end));
+    }
 
     /// <summary>
     /// Returns the time that decides what is outdated, in Unix milliseconds. It follows the clock, but only takes small
     /// steps: after a start, the clock may be a year ahead until a time server corrects it.
     /// </summary>
-    static async Task<long> Advance(Transaction transaction, RowStore store)
+    /// <param name="latest">The latest possible time, unless the clock was set forward since the start.</param>
+    static async Task<long> Advance(Transaction transaction, RowStore store, DateTimeOffset latest)
     {
-        long now = new DateTimeOffset(store.UtcNow).ToUnixTimeMilliseconds();
+        long now = Math.Min(new DateTimeOffset(store.UtcNow).ToUnixTimeMilliseconds(), latest.ToUnixTimeMilliseconds());
         var row = await store.Lock<CleanupTime>(transaction, CleanupTime.Id);
         if (row == null)
         {
@@ -46,19 +58,22 @@ static class DatabaseCleanup
         return time;
     }
 
-    static async Task Clean(Database database, RowStore store)
+    /// <param name="startTime">The time when the server started.</param>
+    /// <param name="uptime">The time since then, whatever the clock says.</param>
+    internal static async Task Clean(Database database, RowStore store, DateTimeOffset startTime, TimeSpan uptime)
     {
-        long now = await database.RunTransaction(transaction => Advance(transaction, store));
+        long now = await database.RunTransaction(transaction => Advance(transaction, store, startTime + uptime));
+        var responseDelay = uptime < Limits.ResponseLifetime ? extraResponseLifetime : TimeSpan.Zero;
         string[] connectedServers = await database.GetConnectedRunIds();
         var values = new DynamicParameters(new
         {
-            now,
+            oldestResponse = now - (long)responseDelay.TotalMilliseconds,
             oldest = now - (long)rowLifetime.TotalMilliseconds,
             oldestMatch = now - (long)maxMatchTime.TotalMilliseconds,
             BatchSize
         });
         string servers = SqlQuery.AddInClause(values, "server", connectedServers);
-        await Remove("answer", "account, request", "at < @now");
+        await Remove("answer", "account, request", "at < @oldestResponse");
         // In the order of an index. Otherwise PostgreSQL reads all rows of all classes.
         foreach (string expiring in RowPolicy.ExpiringClasses)
             await Remove("record", "class, id", $"class = '{expiring}' and updated < @oldest order by owner");

@@ -3,7 +3,7 @@ using System.Collections.Concurrent;
 namespace Velmora.Server;
 
 /// <summary>Matches that will never have a result, because their server has failed or can't simulate them.</summary>
-sealed class LostMatches(RowStore store, Silo silo)
+sealed class LostMatches(Silo silo, TimeProvider clock)
 {
     /// <summary>
     /// How long the result of a match stays open after its server has failed. In this time the server may restart and
@@ -12,9 +12,9 @@ sealed class LostMatches(RowStore store, Silo silo)
     static readonly TimeSpan recoveryTime = TimeSpan.FromMinutes(1);
 
     /// <summary>
-    /// Matches whose server had stopped when a player needed the result, with the time of the first such request.
+    /// Matches whose server had stopped when a player needed the result, with the timestamp of the first such request.
     /// </summary>
-    readonly ConcurrentDictionary<string, DateTime> matchesWithoutServer = [];
+    readonly ConcurrentDictionary<string, long> matchesWithoutServer = [];
 
     /// <summary>
     /// Returns whether a match without a result is lost. If another server continues it later, all players get their
@@ -26,9 +26,8 @@ sealed class LostMatches(RowStore store, Silo silo)
         if (row?.Read<RunningMatch>() is not { IsLost: false } runningMatch) return true;
         if (!runningMatch.IsDecided && !await silo.IsRunning(runningMatch.Machine))
         {
-            var now = store.UtcNow;
-            var missingSince = matchesWithoutServer.GetOrAdd(matchId, now);
-            return now - missingSince >= recoveryTime;
+            long firstRequest = matchesWithoutServer.GetOrAdd(matchId, clock.GetTimestamp());
+            return clock.GetElapsedTime(firstRequest) >= recoveryTime;
         }
         matchesWithoutServer.TryRemove(matchId, out _);
         return false;

@@ -202,6 +202,30 @@ public sealed class DatabaseTests
         Assert.Equal(0, (await server.Sql<int>("select count(*) from answer")).Single());
     }
 
+    /// <summary>Clients repeat a change until they get its response. Without it, they would buy twice.</summary>
+    [Fact]
+    public async Task Cleanup_keeps_responses_for_an_hour_although_the_clock_is_set_forward()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        await using var database = Server.Database.Create(server.Database);
+        var store = new RowStore(database, new(clock), clock);
+        var (mimi, _) = await server.Enter();
+        await mimi.Request(new SaveSettings(PlayerSettings.Class, []));
+        var requestTime = clock.GetUtcNow();
+        await CleanUp(database, clock);
+        clock.Offset = TimeSpan.FromHours(5);
+        await Check(startTime: requestTime.AddHours(5), uptime: .9, isKept: true);              // after a restart
+        await Check(startTime: requestTime.AddHours(-3), uptime: 3.9, isKept: true);            // without a restart
+        await Check(startTime: requestTime.AddHours(-3), uptime: 4.1, isKept: false);
+
+        async Task Check(DateTimeOffset startTime, double uptime, bool isKept)
+        {
+            await DatabaseCleanup.Clean(database, store, startTime, TimeSpan.FromHours(uptime));
+            Assert.Equal(isKept, (await server.Sql<int>("select count(*) from answer")).Single() > 0);
+        }
+    }
+
     /// <summary>After a start, the clock may be wrong until a time server corrects it.</summary>
     [Fact]
     public async Task Cleanup_keeps_messages_and_results_while_the_clock_is_a_year_ahead()
