@@ -153,6 +153,9 @@ abstract class Database : IAsyncDisposable
     /// <summary>The file of a backup copy that was newer than the database at the start, otherwise null.</summary>
     public virtual string? NewerBackup => null;
 
+    /// <summary>Whether another server was using the database at the start, although servers can't share it.</summary>
+    public bool HasOtherServer { get; protected set; }
+
     /// <summary>Makes a backup copy, unless the operator is responsible for it.</summary>
     public virtual Task BackUp() => Task.CompletedTask;
 

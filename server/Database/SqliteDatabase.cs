@@ -223,6 +223,7 @@ sealed class SqliteDatabase : Database
         Damage = await databaseFile.Repair() ?? Damage;
         try { databaseFile.Create(); }
         catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
+        HasOtherServer = !databaseFile.Reserve();
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
         await CreateTables("text", "text");
     }
@@ -245,5 +246,6 @@ sealed class SqliteDatabase : Database
         await Task.WhenAny(allConnectionsClosed.Task, Task.Delay(shutdownTimeout));
         using var connection = new SqliteConnection(address);
         SqliteConnection.ClearPool(connection);
+        databaseFile.Dispose();
     }
 }

@@ -15,7 +15,7 @@ public sealed record Damage(string? DamagedFile, DateTime? BackupTime);
 /// A SQLite file, with a backup copy beside it in case it is damaged or lost. The copy is never replaced by a database
 /// that contains less.
 /// </summary>
-sealed class SqliteFile(string file, string connectionString)
+sealed class SqliteFile(string file, string connectionString) : IDisposable
 {
     const int Corrupt = 11, NoDatabase = 26;
 
@@ -72,6 +72,25 @@ sealed class SqliteFile(string file, string connectionString)
         return newPath;
     }
 
+    /// <summary>A file that the server keeps open while it uses the database.</summary>
+    FileStream? reservation;
+
+    /// <summary>Reserves the database for this server until <see cref="Dispose"/>.</summary>
+    /// <returns>False if another server uses it. Operators' commands don't count.</returns>
+    public bool Reserve()
+    {
+        string path = file + ".lock";
+        try
+        {
+            reservation ??= new(path, GetPrivateOptions(FileMode.OpenOrCreate, FileOptions.DeleteOnClose));
+            return true;
+        }
+        catch (IOException) { return !File.Exists(path); }                     // without the file, the disk is full
+        catch (UnauthorizedAccessException) { return true; }
+    }
+
+    public void Dispose() => reservation?.Dispose();
+
     /// <summary>Creates the file and its folder if they don't exist.</summary>
     public void Create()
     {
@@ -86,10 +105,19 @@ sealed class SqliteFile(string file, string connectionString)
     static void CreatePrivate(string file)
     {
         if (File.Exists(file)) return;
-        var options = new FileStreamOptions { Mode = FileMode.CreateNew, Access = FileAccess.Write };
-        if (!OperatingSystem.IsWindows()) options.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
-        try { new FileStream(file, options).Dispose(); }
+        try { new FileStream(file, GetPrivateOptions(FileMode.CreateNew)).Dispose(); }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException) { }
+    }
+
+    /// <summary>Returns options for a file that only this user can read, and only this program can open.</summary>
+    static FileStreamOptions GetPrivateOptions(FileMode mode, FileOptions options = FileOptions.None)
+    {
+        var streamOptions = new FileStreamOptions
+        {
+            Mode = mode, Access = FileAccess.Write, Share = FileShare.None, Options = options
+        };
+        if (!OperatingSystem.IsWindows()) streamOptions.UnixCreateMode = UnixFileMode.UserRead | UnixFileMode.UserWrite;
+        return streamOptions;
     }
 
     static string GetConnectionString(string path) => new SqliteConnectionStringBuilder

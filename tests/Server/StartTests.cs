@@ -51,6 +51,22 @@ public sealed class StartTests
             Path.Combine(postgresFolder, SocketName));
     }
 
+    [SqliteFact]
+    public async Task Server_warns_if_another_one_uses_its_database()
+    {
+        await using var firstServer = await TestServer.Start();
+        var log = new ConcurrentQueue<string>();
+        for (int i = 0; i < 3; i++)
+        {
+            if (i == 2) await firstServer.Stop();
+            await using var server = await VelmoraServer.Start(new()
+            {
+                Database = firstServer.Database, StartsRoomsOnDemand = true, Log = log.Enqueue
+            });
+            Assert.Equal(Math.Min(i + 1, 2), log.Count(static line => line.Contains("Another server is using")));
+        }
+    }
+
     /// <summary>The server stops while it is still preparing its rooms.</summary>
     [Fact]
     public async Task Server_that_stops_right_after_its_start_logs_no_errors()
