@@ -19,4 +19,31 @@ public sealed class VersionTests
         var response = await server.Connect().Request(new VerifyVersion("99.0", "", rules));
         Assert.Equal(isAskedToUpdate, response.code != 0);
     }
+
+    /// <summary>While servers are updated one after the other, some still have the previous version.</summary>
+    [Fact]
+    public async Task Updated_client_finds_an_updated_server()
+    {
+        await using var firstServer = await TestServer.Start();
+        await using var secondServer = await TestServer.Start();
+        Uri? oldServer = null;
+        Connection player = null!;
+        player = new(firstServer.Address, secondServer.Address)
+        {
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            Interceptor = async (_, send) =>
+            {
+                var response = await send();
+                var address = await player.GetAddress();
+                oldServer ??= address;
+                return address != oldServer ? response
+                    : response with { Result = CloudJson.Write(new CloudResult(1, "too old")) };
+            }
+        };
+        var request = new VerifyVersion("99.0", "", GameContent.Content.Fingerprint);
+        var response = await player.RequestFromAny(request, static response => response.code == 0);
+        Assert.Equal(0, response.code);
+        Assert.NotEqual(oldServer, await player.GetAddress());
+        await player.DisposeAsync();
+    }
 }

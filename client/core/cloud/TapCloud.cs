@@ -16,7 +16,8 @@ public sealed partial class TapCloud
         {
             var connection = Cloud.Connection;
             var data = await GameData.ContentTask;
-            return await connection.Request(new VerifyVersion(gameVersion, appChannel, data.Fingerprint));
+            return await connection.RequestFromAny(new VerifyVersion(gameVersion, appChannel, data.Fingerprint),
+                static response => response.code == 0);
         }
         catch (CloudException exception)
         {

@@ -123,6 +123,23 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
+    /// Sends a request to one server after the other, until one gives an accepted response. While servers are updated
+    /// one after the other, they may respond differently. The client stays connected to the last one.
+    /// </summary>
+    /// <returns>the accepted response, or that of the last server</returns>
+    public async Task<T> RequestFromAny<T>(IRequest<T> request, Func<T, bool> isAccepted)
+    {
+        int serverCount = (await servers).Length;
+        for (int i = 1; ; i++)
+        {
+            var response = await Request(request);
+            if (i == serverCount || isAccepted(response)) return response;
+            serverIndex++;
+            if (serverConnection is { } refusingServer) await refusingServer.Close();
+        }
+    }
+
+    /// <summary>
     /// Sends a change from the outbox. The caller must keep the change until there is a response: this method may fail
     /// although the change has reached the server.
     /// </summary>
