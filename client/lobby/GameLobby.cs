@@ -22,7 +22,7 @@ public sealed class GameLobby : IRoomListener
 
     readonly Action step;                   // the scheduler finds the call by this delegate
     LobbyFacts facts = new(new LobbyState.Home());
-    bool hasRoomChanged, hasRestoredState, wasResultShown;
+    bool hasRoomChanged, hasRestoredState;
     float secondsToRepeat;
 
     GameLobby()
@@ -128,8 +128,7 @@ public sealed class GameLobby : IRoomListener
         if (!app.Scheduler.IsScheduled(this, step)) app.Scheduler.Every(this, 0, step);
         Cloud.Connectivity.Watch(app);
         // Another scene has replaced the match without leaving it. The next step opens it again.
-        if (Facts.Match != null && RunningMatches.Current == null && !MatchEntry.IsEntering)
-            Facts = Facts with { Match = null };
+        if (RunningMatches.Current == null && !MatchEntry.IsEntering) Facts = Facts.CloseMatch(OwnId);
     }
 
     /// <summary>
@@ -157,6 +156,7 @@ public sealed class GameLobby : IRoomListener
     /// <returns>a task that completes when the server has been notified</returns>
     public Task Close()
     {
+        facts = facts.CloseMatch(OwnId);
         bool isInMatch = State is LobbyState.Match;
         if (!isInMatch) Navigator.LeaveRoom();
         var closeTask = UIMain.Client?.Close() ?? Task.CompletedTask;
@@ -178,8 +178,8 @@ public sealed class GameLobby : IRoomListener
     /// <returns>a task that completes when the server has been notified</returns>
     public Task Exit()
     {
-        // The match's scene has already ended, so ShowsResult is false even if the player has seen the result.
-        if (State is LobbyState.Match && !wasResultShown) return Task.CompletedTask;
+        facts = facts.CloseMatch(OwnId);
+        if (State is LobbyState.Match) return Task.CompletedTask;
         facts = facts.LeaveActivity(OwnId);
         Save();
         Navigator.LeaveRoom();
@@ -199,13 +199,15 @@ public sealed class GameLobby : IRoomListener
             MatchEntry.Enter(match.Activity);
         Search?.AddWaitingTime(time);
         if (wasOffline != Navigator.IsOffline) NotifyChanged();
-        // The match is decided, so its custom room closes now.
-        if (ShowsResult && Facts.Place is LobbyState.CustomRoom) Facts = Facts.GoTo(new LobbyState.Home());
+        if (Facts.Match is { Players.Length: > 0 }
+            && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished)
+            Facts = Facts.EndMatch();
         DataRefresher.Instance.Step(time);
         Presence.Update();
         secondsToRepeat -= time;
-        if (secondsToRepeat < 0) hasRoomChanged = true;
-        if (secondsToRepeat < 0 || wasResultShown != ShowsResult) Save();
+        if (secondsToRepeat >= 0) return;
+        hasRoomChanged = true;
+        Save();
     }
 
     /// <summary>
@@ -307,21 +309,13 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Whether the match has finished and its result is shown. Players don't return to such a match after a restart.
-    /// </summary>
-    bool ShowsResult =>
-        Facts.Match != null && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
-
-    /// <summary>
     /// Saves the facts on the device. Does nothing until <see cref="RestoreState"/> has read the last saved ones,
     /// because they may lead to a running match.
     /// </summary>
     void Save()
     {
         secondsToRepeat = RepeatInterval;
-        wasResultShown = ShowsResult;
-        if (hasRestoredState)
-            RoomNavigator.Save(App!.Preferences, wasResultShown ? facts.LeaveActivity(OwnId) : facts);
+        if (hasRestoredState) RoomNavigator.Save(App!.Preferences, facts.CloseMatch(OwnId));
     }
 
     /// <summary>Makes all screens of the lobby refresh.</summary>

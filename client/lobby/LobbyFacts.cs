@@ -8,7 +8,10 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 /// <param name="Place">where the player wants to be; only the player changes it, or a refusal of the server</param>
 /// <param name="Seat">the player's seat in a room, with the room's last report; null for none</param>
-/// <param name="Match">the match that is opening or open on this device; null for none</param>
+/// <param name="Match">
+/// the match that is opening or open on this device; null for none. While the player looks at its result, nobody takes
+/// part in it any more
+/// </param>
 public sealed record LobbyFacts(LobbyPlace Place, RoomMembership? Seat = null, RoomActivity? Match = null)
 {
     /// <summary>Returns what the player is doing. The first rule that fits decides.</summary>
@@ -27,12 +30,37 @@ public sealed record LobbyFacts(LobbyPlace Place, RoomMembership? Seat = null, R
 
     /// <summary>
     /// Returns the <see cref="LobbyState.Key"/> of the place in whose room the client must be; empty for none. A match
-    /// keeps the player in its room. If that room is lost, none replaces it until the match has ended.
+    /// keeps the player in its room while the room counts them among its players. They enter no other room until they
+    /// have left the match, because the friends there could start a search that the player doesn't see.
     /// </summary>
     public string GetDestination(string player)
     {
         if (Seat?.FindActivity(player) is { Match: not "" }) return Seat.For;
-        return Match != null && Seat == null ? "" : Place.Key;
+        return Match == null ? Place.Key : "";
+    }
+
+    /// <summary>
+    /// Records that the open match is decided. The player looks at its result, but won't return to it. Its custom room
+    /// closes.
+    /// </summary>
+    public LobbyFacts EndMatch()
+    {
+        var facts = this with { Match = Match! with { Players = [] } };
+        return Place is LobbyState.CustomRoom ? facts.GoTo(new LobbyState.Home()) : facts;
+    }
+
+    /// <summary>
+    /// Returns the facts after the match's scene has gone, for example because the client was closed. The player
+    /// returns to a running match, even if they have lost their seat in its room.
+    /// </summary>
+    public LobbyFacts CloseMatch(string player)
+    {
+        if (Match == null) return this;
+        if (!Match.Players.Contains(player)) return LeaveActivity(player);
+        bool leadsBack = Seat?.FindActivity(player)?.Match == Match.Match;
+        string place = Match.Search > 0 ? new LobbyState.Team(Match.Mode, Match.Room).Key : Place.Key;
+        return new(Place, leadsBack ? Seat
+            : new(place, Match.Room, IsKept: false, Match, LastEntered: Match.Number));
     }
 
     /// <summary>Goes to another place. The player leaves their room, with everything that it does.</summary>

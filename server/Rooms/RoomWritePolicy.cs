@@ -141,15 +141,18 @@ static class RoomWritePolicy
         var mode = MatchMode.Of(room.Properties.Get(RoomProperties.Mode));
         var playingMembers = room.Members.FindAll(m => room.IsPlaying(m.User));
         if (mode.Opponents == Opponents.RoomMembers || playingMembers.Exists(static m => !m.IsAway)) return [];
+        // The team goes on without players who are away and haven't returned from its last match. If they kept their
+        // seats, the next search would include them although they may still be looking at that match.
+        foreach (var playingMember in playingMembers) room.Remove(playingMember, now);
         room.SearchingSince = now;
         return new()
         {
             { RoomProperties.IsSearching, true },
-            { RoomProperties.SearchingPlayers, [.. room.Members.Except(playingMembers).Select(static m => m.User)] },
+            { RoomProperties.SearchingPlayers, [.. room.Members.Select(static m => m.User)] },
             { RoomProperties.SearchLeader, member.User },
             { RoomProperties.SearchNumber, Math.Max(room.StateNumber, number + 1) },
             { RoomProperties.Match, "" },
-            { RoomProperties.FoundPlayers, room.Members.Count - playingMembers.Count },
+            { RoomProperties.FoundPlayers, room.Members.Count },
             { RoomProperties.IsLowPriority, false }
         };
     }

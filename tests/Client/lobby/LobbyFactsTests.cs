@@ -29,6 +29,9 @@ public sealed class LobbyFactsTests
     [InlineData("start, found, offline c, uncalled", "Team Team Match")]
     [InlineData("start, found, offline c, uncalled, online c, uncalled", "Search Search Search")]
     [InlineData("start, found, uncalled, cancel b", "Team Team Team")]
+    [InlineData("start, found, offline c, back a, back b, start", "Search Search Match")]
+    [InlineData("start, found, offline c, back a, back b, start, cancel b, start, online c, found, back c",
+        "Match Match Team")]
     [InlineData("start, restart b", "Search Search Search")]
     [InlineData("start, found, restart b", "Match Match Match")]
     [InlineData("start, found, back b, restart b", "Match Team Match")]
@@ -65,6 +68,36 @@ public sealed class LobbyFactsTests
         static IEnumerable<string[]> Permute(string[] events) => events.Length == 0 ? [[]]
             : events.SelectMany((first, i) =>
                 Permute([.. events[..i], .. events[(i + 1)..]]).Select(others => (string[])[first, .. others]));
+    }
+
+    /// <summary>
+    /// In a room that goes on without the player, friends could start a search that the player doesn't see.
+    /// </summary>
+    /// <param name="room">what the room of the open match reports; empty if the player has lost their seat</param>
+    /// <param name="isDecided">whether the player looks at the result</param>
+    /// <param name="staysInRoom">whether the client stays in the room while the match is open</param>
+    /// <param name="nextState">what the player does after a restart of the client</param>
+    [Theory]
+    [InlineData("match", false, true, "Match"), InlineData("match", true, true, "Team")]
+    [InlineData("next search", false, false, "Match"), InlineData("next search", true, false, "Search")]
+    [InlineData("others return", false, false, "Match"), InlineData("others return", true, false, "Team")]
+    [InlineData("", false, false, "Match"), InlineData("", true, false, "Team")]
+    public void Player_with_an_open_match_is_in_no_other_room_and_returns_after_a_restart(string room, bool isDecided,
+        bool staysInRoom, string nextState)
+    {
+        var match = new RoomActivity(MatchModeType.Matching, "room", ["a", "b"], "a", Search: 1, "match");
+        var activity = room switch
+        {
+            "next search" => match with { Search = 2, Match = "" },
+            "others return" => match with { Players = ["a"] },
+            _ => match
+        };
+        var place = new LobbyState.Team(match.Mode, match.Room);
+        var facts = new LobbyFacts(place, room == "" ? null : new(place.Key, match.Room, Activity: activity), match);
+        if (isDecided) facts = facts.EndMatch();
+        Assert.Equal((staysInRoom, nameof(LobbyState.Match)),
+            (facts.GetDestination("b") == place.Key, facts.GetState("b").GetType().Name));
+        Assert.Equal(nextState, facts.CloseMatch("b").GetState("b").GetType().Name);
     }
 
     sealed class Friends
@@ -152,7 +185,10 @@ public sealed class LobbyFactsTests
                     client.Facts = new(JsonSerializer.Deserialize<LobbyPlace>(place)!,
                         JsonSerializer.Deserialize<RoomMembership?>(seat));
                     break;
-                case "offline": client.IsOnline = false; break;
+                case "offline":
+                    client.IsOnline = false;
+                    room.MarkAway(room.Find(id)!, now: 1);
+                    break;
                 case "online": client.IsOnline = true; break;
             }
             messageCount++;
@@ -193,7 +229,7 @@ public sealed class LobbyFactsTests
             string id = client.Id, destination = client.Facts.GetDestination(id);
             if (!client.IsOnline || LosesMessages && messageCount % 5 == 1) return;
             if (client.Facts.Seat == null && destination == "") return;
-            if (room.Find(id) == null) room.AddMember(new() { User = id });
+            if (room.Find(id) is not { IsAway: false }) room.AddMember(room.Find(id) ?? new() { User = id });
             var seat = client.Facts.Seat ?? new(destination, RoomName);
             client.Facts = client.Facts with { Seat = seat };
             if (seat.For != destination)
