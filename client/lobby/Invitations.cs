@@ -211,6 +211,6 @@ public sealed class Invitations(Node requestDot) : Component
         DeclineAll();
         Panel.CloseAll(Scene);
         if (Scene.Root.GetComponent<NoticeView>() is { } notice) notice.Popup.Visible = false;
-        lobby.JoinFriend(invitation.Room, mode);
+        _ = lobby.JoinFriend(invitation.Room, mode);
     }
 }

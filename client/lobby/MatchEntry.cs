@@ -176,6 +176,7 @@ public sealed class MatchEntry(GameLobby lobby)
         bool isConfirmed = await popUp.Confirm("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
         if (!isConfirmed) return false;
         replaceableMatch = match;
+        Outbox.Instance.Post(new LeaveMatch(match), "");
         return true;
     }
 

@@ -232,12 +232,16 @@ public partial class MenuManager
         return await LoginManager.PlayerLoaded;
     }
 
-    /// <summary>Enters the room to which a friend has invited the player.</summary>
-    public void JoinFriend(string room, MatchModeType mode)
+    /// <summary>
+    /// Enters the room to which a friend has invited the player, unless they want to stay in a match on another device.
+    /// </summary>
+    public Task JoinFriend(string room, MatchModeType mode) => PressHandler.Run(App, async () =>
     {
         Team.PendingInvitee = null;
-        lobby.GoTo(new LobbyState.Team(mode, room, IsGuest: true));
-    }
+        int number = ++startRequestCount;
+        bool canSearch = await lobby.MatchEntry.CanSearch(Node, () => number == startRequestCount && !IsDestroyed);
+        if (canSearch) lobby.GoTo(new LobbyState.Team(mode, room, IsGuest: true));
+    });
 
     /// <summary>
     /// Returns whether the friend is available, and the player has or can open a room with a free seat.

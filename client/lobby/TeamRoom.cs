@@ -172,6 +172,12 @@ public sealed class TeamRoom(GameLobby lobby)
             case [SearchObstacles.SearchesElsewhere] when isOwn:
                 lobby.ShowToast("你在另一台设备上匹配了，这里的搜索已结束");
                 break;
+            case [SearchObstacles.PlaysElsewhere] when isOwn:
+                lobby.ShowToast("你在另一台设备上还在对局，搜索结束了");
+                break;
+            case [SearchObstacles.PlaysElsewhere]:
+                lobby.ShowToastWithName("{0}在另一台设备上还在对局，搜索结束了", NameOf(accountId));
+                break;
             case [SearchObstacles.HasLeft or SearchObstacles.SearchesElsewhere]:
                 lobby.ShowToastWithName("{0}不再匹配，搜索结束了", NameOf(accountId));
                 break;

@@ -53,9 +53,9 @@ public sealed partial class GameManager : Component
         if (MatchSimulation.Session is { } match)
         {
             ReplayDataManager.ExportDialogReplayAndDB(match);
-            bool isPlaying = match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching;
-            string matchId = ServerMatch.IdOf(match);
-            if (isPlaying && matchId != "") Outbox.Instance.Post(new LeaveMatch(matchId), "");
+            // A busy server may still simulate a match that the client has shown to its end.
+            string matchId = MatchSimulation.IsWatching ? "" : ServerMatch.IdOf(match);
+            if (matchId != "") Outbox.Instance.Post(new LeaveMatch(matchId), "");
         }
         app.Scenes.Load(GameScene.CreateNextScene());
     }

@@ -142,6 +142,9 @@ public static class SearchObstacles
     /// <summary>The player has started a search on another device.</summary>
     public const string SearchesElsewhere = "elsewhere";
 
+    /// <summary>The player is in a match on another device.</summary>
+    public const string PlaysElsewhere = "plays";
+
     /// <summary>The player's suspension hasn't ended. A slash and the remaining seconds follow.</summary>
     public const string IsSuspended = "wait";
 

@@ -42,11 +42,8 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         return match;
     }
 
-    /// <summary>
-    /// Returns whether the match is being played. False if it has been decided, or if its server has left the cluster.
-    /// </summary>
-    public bool IsRunning(RunningMatch match) =>
-        match is { IsOver: false, IsDecided: false } && silo.IsListed(match.Machine);
+    /// <summary>See <see cref="RunningMatch.IsRunning"/>.</summary>
+    public bool IsRunning(RunningMatch match) => match.IsRunning(silo);
 
     /// <summary>
     /// Runs a match. If it is new or its server has left the cluster, it runs on this server from now on. Otherwise it

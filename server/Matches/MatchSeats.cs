@@ -12,7 +12,7 @@ namespace Velmora.Server;
 /// </param>
 /// <param name="paid">what the player has paid into the pot, until that is settled</param>
 /// <param name="gone">
-/// true if the player left the match before its end; they may come back until another match begins
+/// true if the player has left the match; while it runs, they may come back until another match begins
 /// </param>
 sealed record StoredSeat(string match, bool? left = null, int? paid = null, bool? gone = null) : IRow
 {

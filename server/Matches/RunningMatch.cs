@@ -35,5 +35,10 @@ sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, by
 {
     public static string Class => "_Match";
 
+    /// <summary>
+    /// Returns whether the match is being played. False if it has been decided, or if its server has left the cluster.
+    /// </summary>
+    public bool IsRunning(Silo silo) => this is { IsOver: false, IsDecided: false } && silo.IsListed(Machine);
+
     public int GetSlot(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
 }

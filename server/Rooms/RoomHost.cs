@@ -80,7 +80,7 @@ interface IRoomHost : IGrainWithStringKey
 /// </summary>
 [PreferLocalPlacement]
 sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedPlayers players, Blocks blocks,
-    SearcherReader searchers, IClusterMembershipService membership) : Grain, IRoomHost
+    SearcherReader searchers, Silo silo, IClusterMembershipService membership) : Grain, IRoomHost
 {
     /// <summary>Minimum milliseconds between two notifications. Changes in between are sent together.</summary>
     const int NotificationMilliseconds = 100;

@@ -9,6 +9,9 @@ sealed partial class RoomHost
     /// <summary>The players whose clients responded when the seats were last renewed.</summary>
     string[] responsivePlayers = [];
 
+    /// <summary>Milliseconds after which the server knows that a match has ended, even if it is busy.</summary>
+    const long MaxMatchEndDelay = 15_000;
+
     // ---- in a team room
 
     /// <summary>
@@ -71,6 +74,13 @@ sealed partial class RoomHost
         foreach (string player in team)
             if (await WaitForServer(directory.FindDrawnMatch([player])) is { } drawnRoom
                 && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
+        foreach (string friend in team.Where(player => player != teamRoom.Properties.Get(RoomProperties.SearchLeader)))
+            if (await IsPlaying(friend))
+            {
+                if (store.Now - teamRoom.SearchingSince > MaxMatchEndDelay)
+                    teamRoom.EndSearch(friend, SearchObstacles.PlaysElsewhere);
+                return;
+            }
         if (await ReadSearchers(teamRoom, team) is not { } players) return;
         for (string[] refusedRooms = []; refusedRooms.Length <= RoomDirectory.MaxRefusals;
             refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])
@@ -100,6 +110,13 @@ sealed partial class RoomHost
             return;
         }
     }
+
+    /// <summary>
+    /// Returns whether the player is in a match, such as on another device. They wouldn't notice a match that this team
+    /// finds, and would be suspended for missing it.
+    /// </summary>
+    async Task<bool> IsPlaying(string accountId) =>
+        (await searchers.GetCurrentMatches(accountId)).Any(match => match.IsRunning(silo));
 
     /// <summary>
     /// Returns the players of the team, their leader first. If one of them may not search, ends the search and returns

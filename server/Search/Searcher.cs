@@ -99,6 +99,13 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
             and {SqlQuery.IsTrue(nameof(RunningMatch.IsDecided))})
         """, new { room }));
 
+    /// <summary>Returns the matches in which the player has a seat that they haven't left.</summary>
+    public async Task<IEnumerable<RunningMatch>> GetCurrentMatches(string accountId)
+    {
+        var rows = await database.Read(c => MatchSeats.GetCurrent(c, accountId));
+        return rows.Select(static row => row.Read<RunningMatch>());
+    }
+
     /// <summary>
     /// Reads a player's data. For players who may not play in this mode, it throws one of the
     /// <see cref="SearchObstacles"/>.

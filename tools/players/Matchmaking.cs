@@ -101,7 +101,7 @@ sealed partial class PlayerWithoutWindow
         const int MaxAttempts = 5;
         for (int attempt = 0; attempt < MaxAttempts && State is LobbyState.Home; attempt++)
         {
-            Lobby.JoinFriend(room, mode);
+            await Lobby.JoinFriend(room, mode);
             await WaitUntil(static () => MenuManager.Room != null || State is LobbyState.Home, "the friend's room");
         }
     }

@@ -37,7 +37,7 @@ public sealed record EnterMatch(RoomClientIdentity Guest, [MaxSize(MaxSize.Id)] 
 /// </summary>
 public sealed record GetCurrentMatch : IRequest<string>;
 
-/// <summary>Reports that the player has left a match before its end. Players can enter the match again.</summary>
+/// <summary>Reports that the player has left a match. While it runs, they can enter it again.</summary>
 public sealed record LeaveMatch([MaxSize(MaxSize.Id)] string Match) : IQueuedChange<bool>;
 
 /// <summary>The address of a match, and a pass to enter it. Valid for a short time and for one connection.</summary>

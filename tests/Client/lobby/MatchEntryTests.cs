@@ -224,7 +224,7 @@ public sealed class MatchEntryTests
         {
             if (!isSaved) next.Screen.App.Preferences.SetText("lobby/" + accountId, "null");
             await OpenHome(next, matchCount: 0);
-            if (!isSaved) Menu.JoinFriend(teamRoom, MatchModeType.Matching);
+            if (!isSaved) await Menu.JoinFriend(teamRoom, MatchModeType.Matching);
             await next.Until(() => next.HasShown("这场对局已经结束了"));
             await next.Until(() => CurrentRoom == teamRoom && Menu.Page == MenuPage.TeamRoom);
             Assert.Contains(accountId, await friend.GetPlayers(teamRoom));

@@ -138,7 +138,7 @@ public sealed class TeamRoomTests
         string room = RoomProperties.CreatePrivateName();
         await leader.Enter(JoinMethod.Create, room, TeamRoom.CreateOptions(MatchModeType.Matching));
         await leader.Update(room, new() { { RoomProperties.InvitedPlayers, [Player.ObjectId, friend.Id] } });
-        Menu.JoinFriend(room, MatchModeType.Matching);
+        await Menu.JoinFriend(room, MatchModeType.Matching);
         await device.Until(() => CurrentRoom == room);
         var place = new LobbyState.Team(MatchModeType.Matching, room, Unready: [friend.Id]);
         CurrentLobby.Facts = CurrentLobby.Facts with { Place = place };
@@ -195,7 +195,7 @@ public sealed class TeamRoomTests
             await OpenHome(other);
             friendId.SetResult(Player.ObjectId);
             await invitation.Task;
-            Menu.JoinFriend(room, MatchModeType.Matching);
+            await Menu.JoinFriend(room, MatchModeType.Matching);
             await ConfirmAndSearchAgain(other);
         });
         string friend = await friendId.Task;
@@ -249,6 +249,7 @@ public sealed class TeamRoomTests
         await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished);
         device.Screen.Run(.2f, .05f);
         device.Screen.App.Scenes.Remove(device.Screen.App.Scenes.Find<GameScene>()!);
+        device.Screen.Run(.2f, .05f);
         await CurrentLobby.Exit();
         Assert.Contains(nameof(LeaveRoom), device.RequestNames);
     });
@@ -349,7 +350,7 @@ public sealed class TeamRoomTests
         {
             var (room, message, condition) = cases[i];
             if (room != null) await host.Enter(JoinMethod.Create, "room" + i, new(3) { Properties = room });
-            Menu.JoinFriend("room" + i, MatchModeType.Matching);
+            await Menu.JoinFriend("room" + i, MatchModeType.Matching);
             await device.Until(() => (message == null || device.HasShown(message)) && condition());
             CurrentLobby.GoHome();
             await device.Until(IsHome);

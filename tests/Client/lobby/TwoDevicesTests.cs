@@ -1,5 +1,7 @@
+using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
+using Velmora.Sim;
 using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -38,6 +40,34 @@ public sealed class TwoDevicesTests
             await other.Until(static () => RunningMatches.Current != null);
         }, isSamePlayer: true);
         await device.Until(() => device.HasShown("你在另一台设备上开始了新对局，这一场没有你也在继续"));
+    });
+
+    /// <summary>
+    /// Otherwise the friends' search would end, because the player seems to be in the other match.
+    /// </summary>
+    [Fact]
+    public void Player_who_accepts_an_invitation_is_asked_whether_to_leave_the_match_on_another_device() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => RunningMatches.Current != null);
+        await device.RunOtherClient(async other =>
+        {
+            await OpenHome(other);
+            var host = await TestFriend.SignInFriend(other);
+            string room = RoomProperties.CreatePrivateName();
+            await host.Enter(JoinMethod.Create, room, TeamRoom.CreateOptions(MatchModeType.Matching));
+            await host.Update(room, new() { { RoomProperties.InvitedPlayers, [Player.ObjectId] } });
+            var acceptance = Menu.JoinFriend(room, MatchModeType.Matching);
+            await other.Press("cancelLabel");
+            await acceptance;
+            Assert.True(Menu.IsAtHome);
+            _ = Menu.JoinFriend(room, MatchModeType.Matching);
+            await other.Press("confirmLabel");
+            await other.Until(() => CurrentRoom == room);
+            await other.Until(static async () => await Cloud.Connection.Request(new GetCurrentMatch()) == "");
+        }, isSamePlayer: true);
     });
 
     [Fact]

@@ -361,6 +361,30 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>
+    /// The player would be suspended for missing the friends' match. If they start a search themselves, they have
+    /// agreed to leave the other match.
+    /// </summary>
+    [Fact]
+    public async Task Friend_in_a_match_on_another_device_ends_the_search_of_their_team()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        var (leader, _) = await server.Enter();
+        var computer = server.Connect();
+        using var key = DeviceKey.Create();
+        var user = await computer.SignIn(key, isNew: true);
+        var team = await TestTeam.Gather(MatchModeType.Matching, leader, computer);
+        var laptop = server.Connect();
+        await laptop.SignIn(key);
+        await laptop.Request((await TestMatchRoom.Create([laptop], MatchModeType.CreateRoom))[0]);
+        await team.StartSearch();
+        clock.ElapsedTime += TimeSpan.FromSeconds(16);              // the server might still be busy with a match's end
+        Assert.Null(await team.FindMatch());
+        Assert.Equal($"{user.Id}/{SearchObstacles.PlaysElsewhere}", (await team.Poll()).RecentMessages.Single().Text);
+        Assert.NotNull(await (await TestTeam.Search(MatchModeType.Matching, computer)).FindMatch());
+    }
+
+    /// <summary>
     /// Five players wait. In each round, one of them cancels while a sixth player arrives. The cancellation comes a
     /// little later each time, until the match starts first.
     /// </summary>
