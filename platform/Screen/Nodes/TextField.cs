@@ -33,7 +33,7 @@ public sealed class TextField : IFocus
         hintStyle = widget.Style;
         style = hintStyle with { Colour = widget.Look == "field" ? textColour : hintStyle.Colour };
         (left, right) = widget.Padding is { } p ? (p.X, p.Z) : (26, 26);
-        widget.Clicked += () => widget.Scene?.App.Stage.SetFocus(this);
+        widget.Clicked += HandleClick;
         selection = widget.Add(new Widget
         {
             Look = "fill/#F29A1F",
@@ -86,6 +86,22 @@ public sealed class TextField : IFocus
         isTyped &= HasFocus;
         Insert(text);
         UpdateWidgets();
+    }
+
+    /// <summary>
+    /// Takes the focus. If the field has it, deselects the text, but not by the second half of a double click.
+    /// </summary>
+    void HandleClick()
+    {
+        if (widget.Scene?.App.Stage is not { } stage) return;
+        if (HasFocus)
+        {
+            isAllSelected = false;
+            UpdateWidgets();
+            return;
+        }
+        stage.SetFocus(this);
+        stage.IgnoreDoubleClick();
     }
 
     public void OnTextTyped(string text)

@@ -139,11 +139,15 @@ public sealed class ControlTests : IDisposable
         Assert.Equal(("cat", "cat"), (field.Text, clipboard));
         test.App.Keys.TypeText("C");
         Assert.Equal("C", field.Text);
+        PressTogether(Key.LeftControl, Key.A);
+        test.Stage.Tap("name");                         // deselects the text
+        test.App.Keys.TypeText("at");
+        Assert.Equal("Cat", field.Text);
 
         // AltGr with a letter types another letter. Windows reports AltGr as Ctrl and Alt.
         PressTogether(Key.LeftControl, Key.RightAlt, Key.A);
         test.App.Keys.TypeText("ą");
-        Assert.Equal("Cą", field.Text);
+        Assert.Equal("Catą", field.Text);
     }
 
     [Theory]
