@@ -23,6 +23,13 @@ public sealed class ProfanityFilter
     /// </summary>
     internal const string Accented = "áàâãäåéèêëíìîïóòôõöúùûüñç", Plain = "aaaaaaeeeeiiiiooooouuuunc";
 
+    /// <summary>
+    /// Stands for a number with at least <see cref="MinLongNumber"/> digits in a phrase, such as an account in another
+    /// chat.
+    /// </summary>
+    const char LongNumber = '#';
+    const int MinLongNumber = 5;
+
     internal const char FirstWide = '\uFF01', LastWide = '\uFF5E', WideOffset = (char)0xFEE0;
 
     /// <param name="At">position in the original text</param>
@@ -83,15 +90,17 @@ public sealed class ProfanityFilter
         var matches = new List<(int, int, bool)>();
         string simplifiedText = new([.. letters.Select(static letter => letter.Char)]);
         var ideographs = Filter(place => IsIdeograph(simplifiedText[place]));
-        var allLetters = Filter(place => char.IsLetter(simplifiedText[place]) && !IsRepeated(place));
+        var allLetters = Filter(IsLetter);
+        var lettersAndNumbers = Filter(place => IsLetter(place) || IsLongNumber(place));
         foreach (var (phrase, isInsult) in phrases)             // phrases, mostly Chinese
         {
-            var (searched, positions) = phrase.All(IsIdeograph) ? ideographs : allLetters;
+            var (searched, positions) = ChooseText(phrase);
             int match = searched.IndexOf(phrase, StringComparison.Ordinal);
             while (match >= 0)
             {
                 int[] matchPositions = positions[match..(match + phrase.Length)];
                 int start = matchPositions[0], end = matchPositions[^1] + 1;
+                if (phrase[^1] == LongNumber) while (IsDigit(end)) end++;
                 if (!IsHarmless(searched, match, phrase.Length)
                     && !IsHarmless(simplifiedText, start, end - start)
                     && !IsInTwoClauses(simplifiedText, matchPositions, isInsult))
@@ -122,14 +131,30 @@ public sealed class ProfanityFilter
         matches.Sort();
         return matches;
 
+        (string, int[]) ChooseText(string phrase)
+        {
+            if (phrase.Contains(LongNumber)) return lettersAndNumbers;
+            return phrase.All(IsIdeograph) ? ideographs : allLetters;
+        }
+
+        bool IsLetter(int place) => char.IsLetter(simplifiedText[place]) && !IsRepeated(place);
+
         // Phrases with Latin letters are also found if the player has doubled such a letter.
         bool IsRepeated(int place) =>
             place > 0 && simplifiedText[place] == simplifiedText[place - 1] && !IsIdeograph(simplifiedText[place]);
 
+        bool IsDigit(int place) => place < simplifiedText.Length && char.IsAsciiDigit(simplifiedText[place]);
+
+        // Returns whether a long number begins here.
+        bool IsLongNumber(int place) =>
+            IsDigit(place) && (place == 0 || !IsDigit(place - 1))
+                && Enumerable.Range(place, MinLongNumber).All(IsDigit);
+
         (string, int[]) Filter(Func<int, bool> isKept)
         {
             int[] positions = [.. Enumerable.Range(0, simplifiedText.Length).Where(isKept)];
-            return (new([.. positions.Select(place => simplifiedText[place])]), positions);
+            var characters = positions.Select(place => IsDigit(place) ? LongNumber : simplifiedText[place]);
+            return (new([.. characters]), positions);
         }
 
         void Add(int start, int end, bool isInsult) =>

@@ -33,6 +33,8 @@ public sealed class BadWordTests
     [InlineData("他真傻，逼我认输")]
     [InlineData("做完早操，你来吗？")]
     [InlineData("先买1号装备，再买 2号")]
+    [InlineData("先加Q，再加W")]
+    [InlineData("加Q还要 300 金币")]
     [InlineData("gg * wp * 😺")]
     [InlineData("**** stars ****")]
     [InlineData("Shiitake, Scunthorpe, cocktail")]
@@ -71,6 +73,8 @@ public sealed class BadWordTests
     [InlineData("便宜代1练便宜")]
     [InlineData("加 Q群")]
     [InlineData("加 QQQ群")]
+    [InlineData("加我QQ")]
+    [InlineData("要皮肤加qq：10203040")]
     public void Profanity_filter_blocks_advertisements_without_counting_them_as_insults(string text) =>
         Assert.Equal((true, false), (filter.HasBannedWord(text), filter.IsInsult(text)));
 
