@@ -15,6 +15,9 @@ public sealed class WindowSizeTests : IDisposable
         Assert.Equal((1280, 720), size.Fit(1920, 1040));
         Assert.Equal((1280, 688), size.Fit(1366, 688));
         Assert.Equal((2560, 1440), size.Fit(3840, 2080));               // 1280 pixels would be tiny
+        test.App.Preferences.SetInt("window-width", 1280);              // saved by an older version
+        test.App.Preferences.SetInt("window-height", 720);
+        Assert.Equal((1920, 1080), size.Fit(3840, 2080, oldUnit: 1.5f));
         size.Save(isFull: false, 1600, 900);
         size.Save(isFull: true, 1920, 1040);
         Assert.Equal((1600, 900), new WindowSize(test.App.Preferences).Fit(1920, 1040));
