@@ -15,14 +15,19 @@ public sealed class ConnectionBanner : Component
     /// </summary>
     const float SettingsWarningSeconds = 10;
 
+    /// <summary>
+    /// Seconds for which the settings couldn't be saved. They count on in the next scene, so that the warning doesn't
+    /// appear again.
+    /// </summary>
+    static readonly PerGame<float> secondsWithUnsavedSettings = new();
+
     /// <summary>Distance from the top of the screen. A screen may choose a better one.</summary>
     public float Top { get; set; } = DefaultTop;
 
     Widget band = null!;
     string offlineText = "";
-    float secondsWithUnsavedSettings;
 
-    bool HasUnsavedSettings => secondsWithUnsavedSettings is > 0 and < SettingsWarningSeconds;
+    static bool HasUnsavedSettings => secondsWithUnsavedSettings.Value is > 0 and < SettingsWarningSeconds;
 
     /// <summary>Adds the banner to all open scenes, and to each scene that opens later.</summary>
     public static void ShowIn(App app)
@@ -48,15 +53,19 @@ public sealed class ConnectionBanner : Component
 
     protected override void OnUpdate(float time)
     {
-        secondsWithUnsavedSettings = App.Preferences.SaveError == null ? 0 : secondsWithUnsavedSettings + time;
+        bool isInFront = App.Scenes.All[^1] == Scene;
+        if (isInFront) CountUnsavedSettings(time);
         var connectivity = Cloud.Connectivity;
-        band.Visible = App.Scenes.All[^1] == Scene && (connectivity.IsOffline || connectivity.IsInLoginQueue
+        band.Visible = isInFront && (connectivity.IsOffline || connectivity.IsInLoginQueue
             || connectivity.IsUnableToSave || HasUnsavedSettings);
         if (!band.Visible) return;
         band.Position.Y = Top;
         band.Text = ChooseText();
         band.MoveToFront();
     }
+
+    void CountUnsavedSettings(float time) => secondsWithUnsavedSettings.Value =
+        App.Preferences.SaveError == null ? 0 : secondsWithUnsavedSettings.Value + time;
 
     string ChooseText()
     {
