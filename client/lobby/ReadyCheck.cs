@@ -28,8 +28,11 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public int ReadyCount => (int)Frame.Config.AiPlayerCount + Frame.Global.ConfirmStartGameCount;
     public int PlayerCount => (int)Frame.Config.PlayersCount;
 
+    /// <summary>Whether the match knows its players. That takes a moment.</summary>
+    public bool HasPlayers => OwnRecord != null;
+
     /// <summary>Whether the player can confirm or refuse now.</summary>
-    public bool CanConfirm => !IsConfirming && !HasConfirmed && OwnRecord != null;
+    public bool CanConfirm => !IsConfirming && !HasConfirmed && HasPlayers;
 
     /// <summary>Whether the player has confirmed or refused, and the match hasn't received the answer yet.</summary>
     public bool IsConfirming => hasAnswered && !HasConfirmed;

@@ -16,7 +16,11 @@ public sealed class MatchSucceededView()
     const string AnonymousAvatar = "avatar/cat";
     const float WaitingAlpha = .47f;
 
+    /// <summary>Seconds in which the players appear when the match knows them.</summary>
+    const float EntranceTime = .25f;
+
     [Id] readonly ScrollList players = null!;
+    [Id] readonly Node sides = null!;
     [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!,
         refuseBtn = null!;
     ReadyCheck? check;
@@ -76,7 +80,8 @@ public sealed class MatchSucceededView()
     void ShowButton()
     {
         confirmBtn.Enabled = refuseBtn.Enabled = check!.CanConfirm;
-        refuseBtn.Visible = priceTxt.Visible = !check.HasConfirmed && !check.IsConfirming;
+        confirmBtn.Visible = check.HasPlayers;
+        refuseBtn.Visible = priceTxt.Visible = check.CanConfirm;
         string state = check.IsConfirming ? "正在发送" : "同意";
         if (check.HasConfirmed) state = "已确定";
         confirmBtn.Text = MenuManager.Localization(state);
@@ -102,9 +107,12 @@ public sealed class MatchSucceededView()
             Close();
             return;
         }
+        if (check.HasPlayers && !players.Visible) App.Tweens.Appear(players, EntranceTime);
+        players.Visible = sides.Visible = check.HasPlayers;
         ShowButton();
         // These texts are outdated while the match has no connection.
-        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Connectivity.IsMatchStalled;
+        headline.Visible = timeTxt.Visible = !Cloud.Connectivity.IsMatchStalled;
+        readyTxt.Visible = headline.Visible && check.HasPlayers;
         ShowReadyCount();
         int secondsLeft = Math.Max(0, (int)check.TimeLeft);
         ShowTime(secondsLeft);
