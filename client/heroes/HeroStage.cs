@@ -14,6 +14,10 @@ public sealed class HeroStage(Widget image, float maxOverhang = float.MaxValue)
     readonly App app = image.Scene!.App;
     PuppetNode? figure;
 
+    /// <summary>The colour by which the hero is multiplied. Can be set after the first call of <see cref="Show"/>.
+    /// </summary>
+    public Color Tint { set => figure!.ClipPlayer.Tint = value; }
+
     /// <param name="look">such as "dianmao", or "dianmao_1" for the hero's first skin</param>
     public void Show(string look)
     {

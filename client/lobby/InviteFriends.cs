@@ -9,6 +9,9 @@ sealed class InviteFriends : Component
 {
     const float RefreshInterval = 1;
 
+    /// <summary>Moves the lines of a friend without a rank to the middle of the row.</summary>
+    const float UnrankedOffset = 18;
+
     /// <summary>The lists of friends and of players from recent matches.</summary>
     [Id] readonly ScrollList friendsParent = null!, recentlyParent = null!;
     [Id] readonly Node emptyFriends = null!;
@@ -93,6 +96,7 @@ sealed class InviteFriends : Component
         face.Alpha = friend.Online ? 1 : .5f;
         int level = Player.RankOf(id);
         var status = row.Find<Widget>("statusTxt");
+        row.Find("lines").Position.Y = level == 0 ? UnrankedOffset : 0;
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? ""
             : Player.GetQualifyingLevelName(level - 1, isHomePage: false);

@@ -10,7 +10,13 @@ namespace Velmora.Client.Lobby;
 /// </summary>
 public sealed class MatchingPlayer
 {
+    /// <summary>Opacity of the texts of a player who is away.</summary>
+    const float AwayAlpha = .5f;
+
     static readonly Color ownColour = Colours.Parse("#FFD800");
+
+    /// <summary>Colours the cat of a player who is away. A translucent cat would show the stage behind it.</summary>
+    static readonly Color awayTint = new(112, 104, 136);
 
     [Id] readonly Widget stage = null!, invite = null!, cat = null!, nameTxt = null!, addFriendBtn = null!,
         rankIcon = null!, rankName = null!, glow = null!;
@@ -20,7 +26,6 @@ public sealed class MatchingPlayer
 
     /// <summary>The mark of the leader.</summary>
     [Id] readonly Widget homeownerIcon = null!;
-    readonly Node canvasGroup;
     readonly TextStyle style;
     readonly HeroStage figure;
 
@@ -30,7 +35,7 @@ public sealed class MatchingPlayer
     public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> showCard,
         Action inviteFriend)
     {
-        IdAttribute.Bind(this, canvasGroup = seat);
+        IdAttribute.Bind(this, seat);
         figure = new(cat);
         style = nameTxt.Style with { Colour = Color.White };
         addFriendBtn.Clicked += () =>
@@ -53,14 +58,19 @@ public sealed class MatchingPlayer
 
     public void ClearUserInfo() => Show("", "", 0);
 
+    /// <summary>Hides the button on a free seat while it is unknown who sits there.</summary>
+    public bool CanInvite { set => stage.TakesTouches = invite.Visible = value && userId == ""; }
+
     /// <param name="nickname">the name from the room, which is shown until the account has been loaded</param>
-    /// <param name="alpha">opacity of the seat, which is lower while the player's connection is broken</param>
-    public async void SetUserInfo(string id, string nickname, bool isMasterClient, float alpha)
+    /// <param name="isBack">false if the player hasn't returned from the last match yet or is offline</param>
+    public async void SetUserInfo(string id, string nickname, bool isMasterClient, bool isBack)
     {
+        bool isNew = id != userId;
+        if (isNew) Show(id, nickname, 0);
         homeownerIcon.Visible = isMasterClient;
-        canvasGroup.Alpha = alpha;
-        if (id == userId) return;
-        Show(id, nickname, 0);
+        figure.Tint = isBack ? Color.White : awayTint;
+        nameTxt.Alpha = rankIcon.Alpha = rankName.Alpha = isBack ? 1 : AwayAlpha;
+        if (!isNew) return;
         var player = UserManager.Instance;
         if (id == player.ObjectId)
         {
@@ -90,7 +100,7 @@ public sealed class MatchingPlayer
         nameTxt.Style = style;
         if (isTaken) ShowCat("");
         ShowRank(level);
-        if (!isTaken) (homeownerIcon.Visible, canvasGroup.Alpha) = (false, 1);
+        if (!isTaken) homeownerIcon.Visible = false;
     }
 
     /// <summary>

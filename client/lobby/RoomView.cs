@@ -59,8 +59,11 @@ public sealed class RoomView()
         startMatchingBnt.Visible = team.IsLeader;
         startMatchingBnt.Enabled = team.CanStart && !lobby.IsOffline;
         for (int i = 0; i < players.Length; i++)
+        {
             if (team.Seats[i] is { } member)
-                players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack ? 1 : .5f);
+                players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack);
             else players[i].ClearUserInfo();
+            players[i].CanInvite = !lobby.IsConnecting;
+        }
     }
 }
