@@ -9,11 +9,18 @@ namespace Velmora.Client;
 /// </summary>
 public sealed class LoginScene : Scene
 {
-    const float LogoTime = .5f, FadeTime = .15f;
+    const float LogoTime = .5f, FadeTime = .15f, SlideTime = .2f;
+
+    /// <summary>
+    /// Size of the cats, relative to the home screen. There they have more room, because the logo and the button are
+    /// gone.
+    /// </summary>
+    const float CatScale = .93f;
 
     /// <summary>A message that the player must read before they start.</summary>
     public string? Notice { get; init; }
 
+    Node screen = null!, cats = null!;
     Widget startButton = null!, logoutButton = null!;
     SignInButtons signInButtons = null!;
     Consent consent = null!;
@@ -27,8 +34,10 @@ public sealed class LoginScene : Scene
 
     protected override void OnCreate()
     {
-        var screen = Root.Add(App.Screens.Build("login"));
-        foreach (var image in screen.Find("cats").Children.Cast<Widget>().ToArray())
+        screen = Root.Add(App.Screens.Build("login"));
+        cats = screen.Find("cats");
+        cats.Scale = CatScale;
+        foreach (var image in cats.Children.Cast<Widget>().ToArray())
         {
             var puppet = App.PuppetFiles.Get("puppets/" + image.Look.Split('/', ':')[1]);
             PuppetNode.Replace(image, puppet).ClipPlayer.Play("idle", loops: true);
@@ -117,8 +126,14 @@ public sealed class LoginScene : Scene
         startButton.Enabled = false;
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         Publisher.EnterMainMenu();
-        App.Tweens.Run(Root, FadeTime, t => Root.Alpha = 1 - t / 2);
-        App.Scheduler.After(Root, FadeTime, () => App.Scenes.Load(new MainMenu()));
+        // The home screen has the same garden and cats, so only the widgets at the edges change.
+        var edges = new EdgeSlider(screen.Children);
+        App.Tweens.Run(screen, SlideTime, t =>
+        {
+            edges.Shift(t);
+            cats.Scale = float.Lerp(CatScale, 1, t);
+        });
+        App.Scheduler.After(Root, SlideTime, () => App.Scenes.Load(new MainMenu()));
     }
 
     void OnLogoutButtonClick()
