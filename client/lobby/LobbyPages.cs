@@ -21,18 +21,24 @@ public sealed class LobbyPages(Widget play) : Component
     /// </summary>
     Panel? lastRoomPanel;
 
+    /// <summary>
+    /// Whether the player has seen the home screen. If the menu opens with another page, for example after a match,
+    /// that page must be there from the start.
+    /// </summary>
+    bool hasShownHome;
+
     static MenuManager Lobby => MenuManager.Instance!;
 
     protected override void OnUpdate(float time)
     {
         if (RunningMatches.Current != null) return;
-        bool isInTeamRoom = Lobby.Page == MenuPage.TeamRoom && Lobby.Team.IsShown;
         UpdatePlayButton(Lobby.PopUp.IsShown);
-        ShowOrHide(ref teamRoomView, isInTeamRoom);
+        ShowOrHide(ref loadingView, Lobby.gameHasStarted);
+        ShowOrHide(ref teamRoomView, Lobby.Page == MenuPage.TeamRoom && Lobby.Team.IsShown);
         ShowOrHide(ref roomListView, Lobby.Page == MenuPage.RoomList);
         ShowOrHide(ref roomPanel, Lobby.Page == MenuPage.Room);
-        ShowOrHide(ref searchView, Lobby.PopUp.IsShown && !isInTeamRoom);
-        ShowOrHide(ref loadingView, Lobby.gameHasStarted);
+        ShowOrHide(ref searchView, Lobby.PopUp.IsShown && teamRoomView is not { IsOpen: true });
+        hasShownHome = true;
         if (roomListView is { IsOpen: true }) lastRoomPanel = roomListView;
         else lastRoomPanel = roomPanel is { IsOpen: true } ? roomPanel : null;
     }
@@ -58,8 +64,11 @@ public sealed class LobbyPages(Widget play) : Component
         if (isShown && panel is RoomListView or RoomPanel && lastRoomPanel is { } previousPanel
             && previousPanel != panel)
             previousPanel.SwitchTo(panel);
+        else if (isShown && !hasShownHome) panel.OpenAtOnce();
         else if (isShown) panel.Open();
-        else panel.Widgets.Visible = false;                   // Close would also leave the room
+        // While the loading screen fades in, the last page stays behind it. Otherwise, the home screen would flash up.
+        else if (loadingView is not { IsOpen: true, Widgets.Alpha: < 1 })
+            panel.Widgets.Visible = false;                    // Close would also leave the room
         searchView?.Widgets.MoveToFront();
         loadingView?.Widgets.MoveToFront();
     }

@@ -193,10 +193,16 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public void SwitchTo(Panel page)
     {
         Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());
-        page.Widgets.Visible = true;
-        page.Widgets.Alpha = 1;
-        page.BringToFront();
+        page.OpenAtOnce();
         Widgets.Visible = false;
+    }
+
+    /// <summary>Opens the panel without an animation or a sound.</summary>
+    public void OpenAtOnce()
+    {
+        Widgets.Visible = true;
+        Widgets.Alpha = 1;
+        BringToFront();
     }
 
     /// <summary>

@@ -22,11 +22,8 @@ static class SceneTransition
         {
             app.Scenes.Changed -= FadeOut;
             var newLight = AddVeil(app.Scenes.All[^1]);
-            app.Tweens.Run(newLight, FadeOutTime, t =>
-            {
-                newLight.Alpha = 1 - t;
-                newLight.MoveToFront();
-            }, onEnd: newLight.Destroy);
+            newLight.Attach(new FrontKeeper());
+            app.Tweens.Run(newLight, FadeOutTime, t => newLight.Alpha = 1 - t, onEnd: newLight.Destroy);
         }
 
         Widget AddVeil(Scene scene) => scene.Root.Add(new Widget
@@ -37,5 +34,11 @@ static class SceneTransition
             Pivot = Vector2.Zero,
             Size = Stage.DesignSize
         });
+    }
+
+    /// <summary>Keeps the light in front of panels that open while it fades out.</summary>
+    sealed class FrontKeeper : Component
+    {
+        protected override void OnLateUpdate(float time) => Node.MoveToFront();
     }
 }
