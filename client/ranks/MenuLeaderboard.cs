@@ -54,6 +54,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         ((Widget)emptyContent).Clicked += () => Panel.GetOrCreate<FriendsView>(Scene).SetActive();
         list.Bind = (cell, i) => Fill(cell, Cells[i]);
         list.OnTap(ShowCard);
+        RefreshFriends();                       // they are known if the player comes from a match
         Show();
         App.Scheduler.After(Node, LoadDelay, () => _ = Cloud.RunAndLogErrors(Init));
     }
