@@ -33,6 +33,8 @@ public sealed class TreasureChestView()
 
     TreasureChestPopUp treasureChestPopUp = null!;
     TreasureChestAnimView treasureChestAnimView = null!;
+
+    /// <summary>The content of everything that the gold button opens.</summary>
     TreasureChestInfo nextChest = null!;
     float animationTime;
 
@@ -84,9 +86,10 @@ public sealed class TreasureChestView()
         keyTxt.Text = Numbers.Format(current.Keys);
         pathList.Refresh();
 
-        nextChest = TreasureChestInfo.Of(current.NextChest);
+        int count = current.IsFull ? 1 : Math.Max(1, current.Openable);
+        nextChest = TreasureChestInfo.Of(current.NextChest, count);
         iconImg.Look = PictureOf(current.NextChest, isLarge: true);
-        chestNameTxt.Text = MenuManager.Localization(nextChest.name);
+        chestNameTxt.Text = MenuManager.Localization(nextChest.name) + (count > 1 ? $" x{count}" : "");
         cashCountTxt.Text = $"{nextChest.cashRange[0]}-{nextChest.cashRange[1]}";
         cardSlots.Count = nextChest.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();

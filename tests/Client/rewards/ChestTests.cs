@@ -69,6 +69,18 @@ public sealed class ChestTests
         Assert.False(device.IsShown("heroOrSkinNameText"));
     });
 
+    [Fact]
+    public void Chest_screen_shows_the_content_of_all_chests_that_it_opens() => TestDevice.Play(async device =>
+    {
+        const int chestCount = 2;
+        await device.GivePlayer<HeirloomInventory>(static inventory =>
+            inventory.keyCount = chestCount * ChestStage.KeysPerChest);
+        Panel.GetOrCreate<TreasureChestView>(device.Screen.Scene).Open();
+        device.Screen.Run(.1f);
+        var tickets = TreasureChestInfo.Of(TreasureChestType.Common, chestCount).cashRange;
+        Assert.Equal($"{tickets[0]}-{tickets[1]}", device.Screen.Scene.Root.Find<Widget>("cashCountTxt").Text);
+    });
+
     /// <summary>Presses where this widget is, whichever widget takes the touch.</summary>
     static void Press(TestDevice device, string id)
     {
