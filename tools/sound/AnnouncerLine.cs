@@ -26,14 +26,14 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
         var speakers = new List<(string Folder, Speaker Speaker)>();
         var signs = new Dictionary<string, Recipe>();
         double level = -18;
-        var number = 0;
-        foreach (var raw in File.ReadLines(file))
+        int number = 0;
+        foreach (string raw in File.ReadLines(file))
         {
-            var line = raw.Trim();
+            string line = raw.Trim();
             number++;
-            var location = $"{Path.GetFileName(file)}:{number}";
+            string location = $"{Path.GetFileName(file)}:{number}";
             if (line.Length == 0 || line[0] == '#') continue;
-            var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+            string[] words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             switch (words[0])
             {
                 case "level": level = Pitch.ParseNumber(words[1]); break;
@@ -44,17 +44,17 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
                         GetNumber(words, "room"))));
                     break;
                 case "sign":
-                    var layers = line[(line.IndexOf(words[1]) + words[1].Length)..]
+                    string[] layers = line[(line.IndexOf(words[1]) + words[1].Length)..]
                         .Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries);
                     signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5), layers, location);
                     break;
                 default:
-                    var texts = line.Split('|', StringSplitOptions.TrimEntries);
+                    string[] texts = line.Split('|', StringSplitOptions.TrimEntries);
                     if (texts.Length != speakers.Count + 1 || words.Length < 2
                         || !signs.TryGetValue(words[1], out var sign))
                         throw new FormatException($"{location}: expected 'name sign | text | text' with a known sign "
                             + $"and {speakers.Count} texts");
-                    for (var i = 0; i < speakers.Count; i++)
+                    for (int i = 0; i < speakers.Count; i++)
                     {
                         var (folder, speaker) = speakers[i];
                         lines.Add(new($"{folder}/{words[0]}", texts[i + 1], speaker, sign, level));
@@ -70,43 +70,43 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
 
     public Audio Render()
     {
-        var speech = Speak();
-        var bell = Sign.Layers.Length == 0 ? [] : Sign.MixLayers();
-        var start = bell.Length == 0 ? 0 : (int)(.26 * Audio.Rate);
-        var mix = new double[start + speech.Length + Audio.Rate];
+        double[] speech = Speak();
+        double[] bell = Sign.Layers.Length == 0 ? [] : Sign.MixLayers();
+        int start = bell.Length == 0 ? 0 : (int)(.26 * Audio.Rate);
+        double[] mix = new double[start + speech.Length + Audio.Rate];
         if (bell.Length > 0)
         {
             var sign = new Audio(bell);
             sign.Scale(Math.Pow(10, (Sign.Level - Loudness.Momentary(sign)) / 20));
             // fades the bell out when the speech begins
-            for (var i = 0; i < Math.Min(bell.Length, mix.Length); i++)
+            for (int i = 0; i < Math.Min(bell.Length, mix.Length); i++)
                 mix[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate)));
         }
-        for (var i = 0; i < speech.Length; i++) mix[start + i] += speech[i];
-        var wet = Echo.Of(mix, .9);
-        for (var i = 0; i < mix.Length; i++) mix[i] += wet[i] * Speaker.Room;
+        for (int i = 0; i < speech.Length; i++) mix[start + i] += speech[i];
+        double[] wet = Echo.Of(mix, .9);
+        for (int i = 0; i < mix.Length; i++) mix[i] += wet[i] * Speaker.Room;
         return Mastering.Finish(mix, Level);
     }
 
     double[] Speak()
     {
-        var wav = Path.Combine(Path.GetTempPath(), Guid.NewGuid() + ".wav");
-        var spoken = System.Security.SecurityElement.Escape(Text);
-        var text = $"<speak><prosody range=\"{Speaker.Range}%\">{spoken}</prosody></speak>";
+        string wav = Path.Combine(Path.GetTempPath(), Guid.NewGuid() + ".wav");
+        string spoken = System.Security.SecurityElement.Escape(Text);
+        string text = $"<speak><prosody range=\"{Speaker.Range}%\">{spoken}</prosody></speak>";
         Audio.Run("espeak-ng", "-m", "-v", Speaker.Voice, "-p", Speaker.Pitch.ToString(), "-s",
             Speaker.Speed.ToString(), "-w", wav, text);
-        var raw = Audio.Load(wav, out var rate).Channels[0];
+        double[] raw = Audio.Load(wav, out int rate).Channels[0];
         File.Delete(wav);
         int firstAudible = Array.FindIndex(raw, x => Math.Abs(x) > .01);
         int lastAudible = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
         if (firstAudible < 0) throw new InvalidOperationException($"{Name}: the speech synthesizer returned silence");
         raw = raw[Math.Max(0, firstAudible - 200)..Math.Min(raw.Length, lastAudible + 600)];
 
-        var step = Speaker.Small * rate / Audio.Rate;
-        var x = new double[(int)(raw.Length / step)];
-        for (var i = 0; i < x.Length; i++)
+        double step = Speaker.Small * rate / Audio.Rate;
+        double[] x = new double[(int)(raw.Length / step)];
+        for (int i = 0; i < x.Length; i++)
         {
-            var t = i / (double)Audio.Rate;
+            double t = i / (double)Audio.Rate;
             // Both voices have a vibrato. The second one is 11 ms behind.
             x[i] = Sample(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
                 + Speaker.Twin * Sample(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
@@ -124,13 +124,13 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     /// <summary>Interpolates the wave between two samples, from eight samples on each side.</summary>
     static double Sample(double[] x, double position)
     {
-        var index = (int)Math.Floor(position);
+        int index = (int)Math.Floor(position);
         double fraction = position - index, sum = 0;
-        for (var k = -7; k <= 8; k++)
+        for (int k = -7; k <= 8; k++)
         {
             if (index + k < 0 || index + k >= x.Length) continue;
-            var t = k - fraction;
-            var wave = Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t);
+            double t = k - fraction;
+            double wave = Math.Abs(t) < 1e-9 ? 1 : Math.Sin(Math.PI * t) / (Math.PI * t);
             sum += x[index + k] * wave * (.5 + .5 * Math.Cos(Math.PI * t / 8.5));
         }
         return sum;
@@ -142,10 +142,10 @@ sealed record AnnouncerLine(string Name, string Text, Speaker Speaker, Recipe Si
     static void Compress(double[] x)
     {
         double level = 0;
-        var peak = x.Max(Math.Abs);
-        for (var i = 0; i < x.Length; i++)
+        double peak = x.Max(Math.Abs);
+        for (int i = 0; i < x.Length; i++)
         {
-            var loudness = Math.Abs(x[i]) / peak;
+            double loudness = Math.Abs(x[i]) / peak;
             level += (loudness - level) * (loudness > level ? .006 : .0006);
             x[i] *= Math.Pow(Math.Max(level, .03), -.45);
         }

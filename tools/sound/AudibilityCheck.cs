@@ -71,7 +71,7 @@ sealed class AudibilityCheck : IDisposable
         using var app = new App(silent: true) { Texts = { Language = "en" } };
         LocalizationUtil.Use(app.Texts);
         // all sounds are loaded first, because here time runs faster than files are read
-        var files = Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories);
+        string[] files = Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories);
         app.Sound.Prepare(files.Select(GetSoundName)).Wait();
         app.Scenes.Load(LocalMatch.CreateScene(null, MatchModeType.CreateRoom, 0, seed));
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
@@ -108,7 +108,7 @@ sealed class AudibilityCheck : IDisposable
     void Begin(in VoiceSettings settings)
     {
         var stem = stems[settings.Source.Kind];
-        var clip = settings.Source.SoundName;
+        string clip = settings.Source.SoundName;
         if (settings.Source.Kind == SoundKind.Speech && playingVoices.Values.Any(other => other.Stem == stem))
             errors.Add($"{FormatTime(frameIndex)}: {clip} overlaps other speech");
         if (!stem.LoadedSounds.TryGetValue(clip, out uint sound))
@@ -167,7 +167,7 @@ sealed class AudibilityCheck : IDisposable
                 errors.Add(FormattableString.Invariant(
                     $"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
         }
-        foreach (var error in errors.Distinct().Take(20)) Console.WriteLine(error);
+        foreach (string error in errors.Distinct().Take(20)) Console.WriteLine(error);
         return errors.Count == 0;
     }
 

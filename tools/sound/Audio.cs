@@ -14,8 +14,8 @@ sealed class Audio(params double[][] channels)
 
     public void Scale(double factor)
     {
-        foreach (var channel in Channels)
-            for (var i = 0; i < channel.Length; i++) channel[i] *= factor;
+        foreach (double[] channel in Channels)
+            for (int i = 0; i < channel.Length; i++) channel[i] *= factor;
     }
 
     public void SaveWav(string path)
@@ -36,8 +36,8 @@ sealed class Audio(params double[][] channels)
         w.Write("data"u8);
         w.Write(bytes);
         var dither = new Random(1);
-        for (var i = 0; i < Length; i++)
-            foreach (var channel in Channels)
+        for (int i = 0; i < Length; i++)
+            foreach (double[] channel in Channels)
             {
                 double noise = channel[i] == 0 ? 0 : dither.NextDouble() - dither.NextDouble();
                 w.Write((short)Math.Clamp(Math.Round(channel[i] * 32767 + noise), -32768, 32767));
@@ -50,7 +50,7 @@ sealed class Audio(params double[][] channels)
         var recording = DecodedSound.Read(path);
         rate = recording.Rate;
         var samples = MemoryMarshal.Cast<byte, short>(recording.Samples);
-        var channels = new double[recording.Channels][];
+        double[][] channels = new double[recording.Channels][];
         for (int c = 0; c < channels.Length; c++)
         {
             channels[c] = new double[samples.Length / channels.Length];
@@ -65,7 +65,7 @@ sealed class Audio(params double[][] channels)
     public void SaveOgg(string path, double quality)
     {
         Directory.CreateDirectory(Path.GetDirectoryName(path)!);
-        var wav = Path.GetTempFileName();
+        string wav = Path.GetTempFileName();
         SaveWav(wav);
         Run("oggenc", "-Q", "--serial", "1", "-q", quality.ToString("0.0"), "-o", path, wav);
         File.Delete(wav);
@@ -79,7 +79,7 @@ sealed class Audio(params double[][] channels)
         {
             throw new InvalidOperationException($"{program} is missing: install vorbis-tools and espeak-ng");
         }
-        var error = process.StandardError.ReadToEnd();
+        string error = process.StandardError.ReadToEnd();
         process.WaitForExit();
         if (process.ExitCode != 0) throw new InvalidOperationException($"{program}: {error}");
     }

@@ -40,20 +40,20 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         char unknownLetter = letters.FirstOrDefault(l => !Mouths.ContainsKey(l));
         if (unknownLetter != '\0') throw new FormatException($"the voice has no letter '{unknownLetter}'");
         var mouths = letters.Select(l => Mouths[l]).ToArray();
-        var totalDuration = mouths.Sum(m => m.RelativeDuration);
+        double totalDuration = mouths.Sum(m => m.RelativeDuration);
         var random = new Random(n.Seed);
         // The table contains the resonances of a man's mouth. Those of a cat are higher, because its mouth is smaller.
-        var resonanceFactor = 1.5 / Size;
+        double resonanceFactor = 1.5 / Size;
         Biquad air1 = default, air2 = default;
-        var call = new double[Math.Min(n.Count, output.Length - n.Start)];
+        double[] call = new double[Math.Min(n.Count, output.Length - n.Start)];
         double phase = 0, roll = 0, wander = 0, drift = 0;
-        var partials = (int)Math.Min(40, 15000 / Hz);
+        int partials = (int)Math.Min(40, 15000 / Hz);
         double[] levels = new double[partials + 1], targets = new double[partials + 1];
         var mouth = mouths[0];
-        for (var i = 0; i < call.Length; i++)
+        for (int i = 0; i < call.Length; i++)
         {
             double t = i / (double)Audio.Rate, progress = i / (double)n.Count;
-            var hz =
+            double hz =
                 Hz * Pitch.Semitones(GetPitch(tune, progress)) * (1 + Vibrato * .01 * Math.Sin(2 * Math.PI * 6.2 * t)
                 + drift * (.006 + .03 * Rough));
             if (i % 64 == 0)
@@ -63,10 +63,10 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                 drift += (wander - drift) * .3;
                 air1.Set(mouth.Resonance2 * resonanceFactor, 2, FilterKind.BandPass);
                 air2.Set(mouth.Resonance3 * resonanceFactor, 1.4, FilterKind.BandPass);
-                for (var k = 1; k <= partials; k++)
+                for (int k = 1; k <= partials; k++)
                 {
-                    var pitch = hz * k;
-                    var resonance = Resonance(pitch, mouth.Resonance1 * resonanceFactor, 140)
+                    double pitch = hz * k;
+                    double resonance = Resonance(pitch, mouth.Resonance1 * resonanceFactor, 140)
                         * Resonance(pitch, mouth.Resonance2 * resonanceFactor, 200)
                         * Resonance(pitch, mouth.Resonance3 * resonanceFactor, 320)
                         * Resonance(pitch, 4300 * resonanceFactor, 600)
@@ -80,7 +80,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
             // The sine of each partial follows from the sines of the two partials below it.
             double tone = 0, sine = Math.Sin(phase), previousSine = 0;
             double doubleCosine = 2 * Math.Cos(phase);
-            for (var k = 1; k <= partials; k++)
+            for (int k = 1; k <= partials; k++)
             {
                 levels[k] += (targets[k] - levels[k]) * .01;
                 tone += sine * levels[k];
@@ -88,15 +88,15 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
             }
             // weakens every second period, which sounds like hoarseness an octave below
             tone *= 1 - Rough * .45 * (.5 + .5 * Math.Sin(phase / 2));
-            var noise = random.NextDouble() * 2 - 1;
-            var wind = (air1.Next(noise) + air2.Next(noise)) * (mouth.Air + Breath * mouth.Tone);
-            var flutter = 1 - mouth.Roll * Math.Pow(.5 + .5 * Math.Cos(2 * Math.PI * roll), 2);
-            var fade = Math.Min(1, t / .012) * Math.Min(1, (n.Length - t) / Math.Min(.09, n.Length * .35));
+            double noise = random.NextDouble() * 2 - 1;
+            double wind = (air1.Next(noise) + air2.Next(noise)) * (mouth.Air + Breath * mouth.Tone);
+            double flutter = 1 - mouth.Roll * Math.Pow(.5 + .5 * Math.Cos(2 * Math.PI * roll), 2);
+            double fade = Math.Min(1, t / .012) * Math.Min(1, (n.Length - t) / Math.Min(.09, n.Length * .35));
             call[i] = (tone * mouth.Tone * .2 + wind * .9) * mouth.Level * flutter * fade * fade;
         }
         // all calls are equally loud, whatever their pitch
-        var level = Math.Pow(10, (-20 - Loudness.Momentary(new(call))) / 20) * n.Gain;
-        for (var i = 0; i < call.Length; i++) output[n.Start + i] += call[i] * level;
+        double level = Math.Pow(10, (-20 - Loudness.Momentary(new(call))) / 20) * n.Gain;
+        for (int i = 0; i < call.Length; i++) output[n.Start + i] += call[i] * level;
     }
 
     /// <summary>
@@ -105,7 +105,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     /// </summary>
     static Mouth Shape(Mouth[] mouths, double position, double glide)
     {
-        var i = 0;
+        int i = 0;
         while (i < mouths.Length - 1 && position > mouths[i].RelativeDuration)
         {
             position -= mouths[i].RelativeDuration;
@@ -113,7 +113,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         }
         var currentMouth = mouths[i];
         var nextMouth = mouths[Math.Min(i + 1, mouths.Length - 1)];
-        var x = Math.Clamp((position / currentMouth.RelativeDuration - 1 + glide) / glide, 0, 1);
+        double x = Math.Clamp((position / currentMouth.RelativeDuration - 1 + glide) / glide, 0, 1);
         x = x * x * (3 - 2 * x);
         double Mix(double a, double b) => a + (b - a) * x;
         return new(Mix(currentMouth.Resonance1, nextMouth.Resonance1),
@@ -134,8 +134,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
     static double GetPitch(double[] tune, double progress)
     {
         if (tune.Length == 1) return tune[0];
-        var x = Math.Clamp(progress, 0, .9999) * (tune.Length - 1);
-        var i = (int)x;
+        double x = Math.Clamp(progress, 0, .9999) * (tune.Length - 1);
+        int i = (int)x;
         x -= i;
         x = x * x * (3 - 2 * x);
         return tune[i] + (tune[i + 1] - tune[i]) * x;

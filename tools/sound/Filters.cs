@@ -26,7 +26,7 @@ struct Biquad
     /// <summary>Changes the filter while it is running, without resetting its memory.</summary>
     public Biquad Set(double hz, double q, FilterKind kind)
     {
-        var w = 2 * Math.PI * Math.Clamp(hz, 10, Audio.Rate * .45) / Audio.Rate;
+        double w = 2 * Math.PI * Math.Clamp(hz, 10, Audio.Rate * .45) / Audio.Rate;
         double s = Math.Sin(w) / (2 * q), c = Math.Cos(w);
         return kind switch
         {
@@ -49,7 +49,7 @@ struct Biquad
     /// <summary>Filters the next sample.</summary>
     public double Next(double x)
     {
-        var y = b0 * x + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
+        double y = b0 * x + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
         x2 = x1;
         x1 = x;
         y2 = y1;
@@ -59,7 +59,7 @@ struct Biquad
 
     public void Run(double[] data)
     {
-        for (var i = 0; i < data.Length; i++) data[i] = Next(data[i]);
+        for (int i = 0; i < data.Length; i++) data[i] = Next(data[i]);
     }
 }
 
@@ -73,28 +73,28 @@ static class Echo
     /// <param name="shift">moves the echoes, so that the left and right channels differ</param>
     public static double[] Of(double[] dry, double tail, int shift = 0)
     {
-        var wet = new double[dry.Length];
-        foreach (var combDelay in CombDelays)
+        double[] wet = new double[dry.Length];
+        foreach (int combDelay in CombDelays)
         {
-            var length = combDelay + shift;
-            var line = new double[length];
+            int length = combDelay + shift;
+            double[] line = new double[length];
             double feedback = Math.Pow(10, -3.0 * length / (tail * Audio.Rate)), damped = 0;
             for (int i = 0, p = 0; i < dry.Length; i++, p = p + 1 == length ? 0 : p + 1)
             {
-                var delayed = line[p];
+                double delayed = line[p];
                 wet[i] += delayed;
                 damped = delayed * .7 + damped * .3;
                 line[p] = dry[i] * .12 + damped * feedback;
             }
         }
-        foreach (var allPassDelay in AllPassDelays)
+        foreach (int allPassDelay in AllPassDelays)
         {
-            var length = allPassDelay + shift;
-            var line = new double[length];
+            int length = allPassDelay + shift;
+            double[] line = new double[length];
             for (int i = 0, p = 0; i < wet.Length; i++, p = p + 1 == length ? 0 : p + 1)
             {
-                var delayedSample = line[p];
-                var x = wet[i];
+                double delayedSample = line[p];
+                double x = wet[i];
                 wet[i] = delayedSample - .5 * x;
                 line[p] = x + .5 * wet[i];
             }

@@ -29,15 +29,15 @@ static class Instruments
     {
         foreach (var (ratio, level, tail) in partials)
         {
-            var hz = n.From * ratio;
+            double hz = n.From * ratio;
             if (hz > 17000) continue;
             double turn = 2 * Math.PI * hz / Rate, fade = Math.Pow(10, -3 / (tail * Rate));
             // A resonator with two poles: each sample follows from the two before it.
             double a = 2 * fade * Math.Cos(turn), b = -fade * fade;
             double previousSample = 0, sample = Math.Sin(turn) * level * n.Gain;
-            var end = Math.Min(output.Length, n.Start + (int)(tail * 1.2 * Rate));
-            var rise = riseSeconds * Rate;
-            for (var i = n.Start + 1; i < end; i++)
+            int end = Math.Min(output.Length, n.Start + (int)(tail * 1.2 * Rate));
+            double rise = riseSeconds * Rate;
+            for (int i = n.Start + 1; i < end; i++)
             {
                 output[i] += i - n.Start < rise ? sample * Swell((i - n.Start) / rise) : sample;
                 (previousSample, sample) = (sample, a * sample + b * previousSample);
@@ -50,11 +50,11 @@ static class Instruments
     {
         var random = new Random(n.Seed);
         var band = Biquad.BandPass(hz, q);
-        var end = Math.Min(output.Length, n.Start + (int)(tail * Rate));
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + (int)(tail * Rate));
+        for (int i = n.Start; i < end; i++)
         {
-            var t = (i - n.Start) / Rate;
-            var noise = band.Next(random.NextDouble() * 2 - 1);
+            double t = (i - n.Start) / Rate;
+            double noise = band.Next(random.NextDouble() * 2 - 1);
             output[i] += noise * Math.Min(1, t * 2000) * Math.Exp(-6.9 * t / tail) * level * n.Gain;
         }
     }
@@ -63,13 +63,13 @@ static class Instruments
     static void Pluck(double[] output, Note n)
     {
         // varies the brightness, because no two strokes are the same
-        var bright = n.Option("bright", 1) + (n.Seed * 37 % 101 / 101.0 - .5) * .3;
+        double bright = n.Option("bright", 1) + (n.Seed * 37 % 101 / 101.0 - .5) * .3;
         var partials = new List<(double, double, double)>();
-        for (var k = 1; k <= 18; k++)
+        for (int k = 1; k <= 18; k++)
         {
-            var level = .42 * Math.Abs(Math.Sin(Math.PI * k * .21)) / Math.Pow(k, 1.75 - .35 * bright);
-            var tail = n.Length * 1.1 / (1 + .22 * (k - 1));
-            var stretch = k * Math.Sqrt(1 + .00012 * k * k);
+            double level = .42 * Math.Abs(Math.Sin(Math.PI * k * .21)) / Math.Pow(k, 1.75 - .35 * bright);
+            double tail = n.Length * 1.1 / (1 + .22 * (k - 1));
+            double stretch = k * Math.Sqrt(1 + .00012 * k * k);
             partials.Add((stretch, level * .7, tail));
             if (k < 6) partials.Add((stretch * 1.0009, level * .3, tail * 1.25));
         }
@@ -80,9 +80,9 @@ static class Instruments
     static void Bass(double[] output, Note n)
     {
         var partials = new List<(double, double, double)>();
-        for (var k = 1; k <= 9; k++)
+        for (int k = 1; k <= 9; k++)
         {
-            var level = .55 * Math.Abs(Math.Sin(Math.PI * k * .28)) / Math.Pow(k, 1.55);
+            double level = .55 * Math.Abs(Math.Sin(Math.PI * k * .28)) / Math.Pow(k, 1.55);
             partials.Add((k, level, n.Length / (1 + .35 * (k - 1))));
         }
         Ring(output, n, .003, [.. partials]);
@@ -92,7 +92,7 @@ static class Instruments
     /// <summary>A music box: a steel tooth that is fixed at one end, on a wooden lid.</summary>
     static void Box(double[] output, Note n)
     {
-        var tail = n.Option("tail", Math.Max(.5, n.Length * 1.6));
+        double tail = n.Option("tail", Math.Max(.5, n.Length * 1.6));
         Ring(output, n, .0008, (1, .36, tail), (1.0013, .12, tail * 1.3), (2.003, .075, tail * .6),
             (3.01, .045, tail * .35), (6.27, .075, tail * .14), (17.5, .02, .03));
         Knock(output, n, 3600, 1.2, .008, .12);
@@ -130,10 +130,10 @@ static class Instruments
     static void Drum(double[] output, Note n)
     {
         double phase = 0;
-        var end = Math.Min(output.Length, n.Start + n.Count);
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + n.Count);
+        for (int i = n.Start; i < end; i++)
         {
-            var t = (i - n.Start) / Rate;
+            double t = (i - n.Start) / Rate;
             phase += 2 * Math.PI * n.From * (.55 + .45 * Math.Exp(-t * 28)) / Rate;
             output[i] += Math.Sin(phase) * Math.Min(1, t * 900) * Math.Exp(-5.5 * t / n.Length) * .9 * n.Gain;
         }
@@ -147,7 +147,7 @@ static class Instruments
     /// <summary>Something that cuts the air: the noise swells and fades.</summary>
     static void Air(double[] output, Note n)
     {
-        var peak = n.Option("peak", .45);
+        double peak = n.Option("peak", .45);
         Noise(output, n, n.Option("q", 1.6), (_, part) =>
         {
             double turn = part < peak ? Math.Sin(Math.PI / 2 * part / peak)
@@ -161,18 +161,18 @@ static class Instruments
         var random = new Random(n.Seed);
         Biquad firstFilter = default, secondFilter = default;
         double compensation = 1;
-        var end = Math.Min(output.Length, n.Start + n.Count);
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + n.Count);
+        for (int i = n.Start; i < end; i++)
         {
-            var part = (i - n.Start) / (double)n.Count;
+            double part = (i - n.Start) / (double)n.Count;
             if ((i - n.Start) % 32 == 0)
             {
-                var hz = n.HzAt(part);
+                double hz = n.HzAt(part);
                 firstFilter.Set(hz, q, FilterKind.BandPass);
                 secondFilter.Set(hz * 1.2, q * .7, FilterKind.BandPass);
                 compensation = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // low frequency bands contain less noise
             }
-            var noise = secondFilter.Next(firstFilter.Next(random.NextDouble() * 2 - 1));
+            double noise = secondFilter.Next(firstFilter.Next(random.NextDouble() * 2 - 1));
             output[i] += noise * shape((i - n.Start) / Rate, part) * compensation * level * n.Gain;
         }
     }
@@ -187,14 +187,14 @@ static class Instruments
         var random = new Random(n.Seed);
         var wind = Biquad.BandPass(n.From * 2, 2);
         double phase = 0;
-        var end = Math.Min(output.Length, n.Start + n.Count);
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + n.Count);
+        for (int i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
-            var sway = 1 + vibrato * .01 * Math.Min(1, t * 4) * Math.Sin(2 * Math.PI * 5.6 * t);
+            double sway = 1 + vibrato * .01 * Math.Min(1, t * 4) * Math.Sin(2 * Math.PI * 5.6 * t);
             phase += 2 * Math.PI * n.HzAt(part) * sway / Rate;
             double sum = 0;
-            for (var k = 0; k < partials.Length; k++)
+            for (int k = 0; k < partials.Length; k++)
                 if (partials[k] != 0) sum += partials[k] * Math.Sin(phase * (k + 1));
             sum += wind.Next(random.NextDouble() * 2 - 1) * breath;
             output[i] += sum * Swell(Math.Min(1, t / attack)) * Swell(Math.Min(1, (n.Length - t) / release)) * n.Gain;
@@ -215,9 +215,9 @@ static class Instruments
 
     static void Pad(double[] output, Note n)
     {
-        foreach (var detune in (double[])[-5, 0, 6])
+        foreach (double detune in (double[])[-5, 0, 6])
         {
-            var pitch = Pitch.Semitones(detune / 100);
+            double pitch = Pitch.Semitones(detune / 100);
             var detuned = n with { From = n.From * pitch, To = n.To * pitch };
             Hold(output, detuned, [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
         }
@@ -227,13 +227,13 @@ static class Instruments
     static void Spring(double[] output, Note n)
     {
         double phase = 0, wobble = 0;
-        var end = Math.Min(output.Length, n.Start + n.Count);
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + n.Count);
+        for (int i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
             wobble += 2 * Math.PI * (n.Option("rate", 14) * (1 + part)) / Rate;
             phase += 2 * Math.PI * n.HzAt(part) * (1 + .16 * Math.Sin(wobble) * (1 - part)) / Rate;
-            var tone = Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16 + Math.Sin(3 * phase) * .1;
+            double tone = Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16 + Math.Sin(3 * phase) * .1;
             output[i] += tone * Math.Min(1, t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
         }
     }
@@ -243,8 +243,8 @@ static class Instruments
     {
         var random = new Random(n.Seed);
         double phase = 0, jump = 1, open = 1, gate = 1;
-        var end = Math.Min(output.Length, n.Start + n.Count);
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + n.Count);
+        for (int i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
             if ((i - n.Start) % 260 == 0)
@@ -255,8 +255,8 @@ static class Instruments
             open += (gate - open) * .02;
             phase += n.HzAt(part) * jump / Rate;
             double x = phase % 1, buzz = 0;
-            for (var k = 1; k <= 7; k++) buzz += Math.Sin(2 * Math.PI * x * k) / k;
-            var tone = buzz * .3 + (random.NextDouble() - .5) * .22 * Math.Abs(buzz);
+            for (int k = 1; k <= 7; k++) buzz += Math.Sin(2 * Math.PI * x * k) / k;
+            double tone = buzz * .3 + (random.NextDouble() - .5) * .22 * Math.Abs(buzz);
             output[i] += tone * open * Math.Min(1, t * 500) * Math.Exp(-3 * part) * Swell((1 - part) * 8) * n.Gain;
         }
     }
@@ -273,12 +273,12 @@ static class Instruments
         // The pauses are random, as between raindrops (a Poisson process).
         for (double t = 0; t < n.Length; t -= Math.Log(1 - random.NextDouble() * .98) / perSecond)
         {
-            var part = t / n.Length;
-            var envelope = Math.Min(1, part * 8) * Math.Pow(1 - part, n.Option("fall", .8));
-            var hz = n.HzAt(part) * (.7 + random.NextDouble() * .8);
+            double part = t / n.Length;
+            double envelope = Math.Min(1, part * 8) * Math.Pow(1 - part, n.Option("fall", .8));
+            double hz = n.HzAt(part) * (.7 + random.NextDouble() * .8);
             var grain = n with { At = n.At + t, Seed = random.Next() };
-            var tail = shortest + random.NextDouble() * (longest - shortest);
-            var loudness = level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4);
+            double tail = shortest + random.NextDouble() * (longest - shortest);
+            double loudness = level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4);
             Knock(output, grain, hz, q, tail, loudness);
         }
     }
@@ -286,8 +286,8 @@ static class Instruments
     static void Bubble(double[] output, Note n)
     {
         double phase = 0;
-        var end = Math.Min(output.Length, n.Start + n.Count);
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + n.Count);
+        for (int i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
             phase += 2 * Math.PI * n.From * (1 + 1.1 * part * part) / Rate;
@@ -302,13 +302,13 @@ static class Instruments
         var random = new Random(n.Seed);
         Biquad chest = Biquad.LowPass(520), body = Biquad.BandPass(n.From, 1.2);
         double beat = 0;
-        var end = Math.Min(output.Length, n.Start + n.Count);
-        for (var i = n.Start; i < end; i++)
+        int end = Math.Min(output.Length, n.Start + n.Count);
+        for (int i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
             beat += (23 + 3 * Math.Sin(2 * Math.PI * part)) / Rate;
-            var puff = Math.Exp(-7 * (beat % 1));
-            var x = (random.NextDouble() * 2 - 1) * puff;
+            double puff = Math.Exp(-7 * (beat % 1));
+            double x = (random.NextDouble() * 2 - 1) * puff;
             output[i] += (chest.Next(x) * 1.6 + body.Next(x) * 1.4) * Math.Pow(Math.Sin(Math.PI * part), .6) * n.Gain;
         }
     }

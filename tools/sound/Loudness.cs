@@ -14,9 +14,9 @@ static class Loudness
     /// <summary>Returns the loudness of the whole piece, without its quiet parts.</summary>
     public static double Integrated(Audio audio)
     {
-        var blocks = GetBlockPowers(audio, .1).Where(p => Db(p) > -70).ToArray();
+        double[] blocks = GetBlockPowers(audio, .1).Where(p => Db(p) > -70).ToArray();
         if (blocks.Length == 0) return -99;
-        var gate = Db(blocks.Average()) - 10;
+        double gate = Db(blocks.Average()) - 10;
         return Db(blocks.Where(p => Db(p) > gate).Average());
     }
 
@@ -27,20 +27,20 @@ static class Loudness
         int size = (int)(.4 * Audio.Rate);
         int step = (int)(hop * Audio.Rate);
         int length = Math.Max(size, audio.Length);
-        var sums = new double[length + 1];
-        foreach (var channel in audio.Channels)
+        double[] sums = new double[length + 1];
+        foreach (double[] channel in audio.Channels)
         {
             var (shelf, low) = WeightingFilters;
             double sum = 0;
-            for (var i = 0; i < length; i++)
+            for (int i = 0; i < length; i++)
             {
-                var y = low.Next(shelf.Next(i < channel.Length ? channel[i] : 0));
+                double y = low.Next(shelf.Next(i < channel.Length ? channel[i] : 0));
                 sum += y * y;
                 sums[i + 1] += sum;
             }
         }
         var blocks = new List<double>();
-        for (var i = 0; i + size <= length; i += step) blocks.Add((sums[i + size] - sums[i]) / size);
+        for (int i = 0; i + size <= length; i += step) blocks.Add((sums[i + size] - sums[i]) / size);
         return blocks;
     }
 
@@ -49,15 +49,15 @@ static class Loudness
     {
         const int half = 12;
         double peak = 0;
-        foreach (var x in audio.Channels)
-            for (var i = 0; i < x.Length; i++)
+        foreach (double[] x in audio.Channels)
+            for (int i = 0; i < x.Length; i++)
             {
                 peak = Math.Max(peak, Math.Abs(x[i]));
                 if (Math.Abs(x[i]) < peak * .5) continue;
-                for (var part = 1; part < 4; part++)
+                for (int part = 1; part < 4; part++)
                 {
                     double sum = 0;
-                    for (var k = -half + 1; k <= half; k++)
+                    for (int k = -half + 1; k <= half; k++)
                     {
                         if (i + k < 0 || i + k >= x.Length) continue;
                         double t = k - part / 4.0, w = .5 + .5 * Math.Cos(Math.PI * t / half);

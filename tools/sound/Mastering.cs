@@ -10,9 +10,9 @@ static class Mastering
     public static Audio Finish(double[] data, double level)
     {
         Biquad.HighPass(45).Run(data);
-        var peak = data.Max(Math.Abs);
+        double peak = data.Max(Math.Abs);
         if (peak == 0) throw new FormatException("silence");
-        var last = Array.FindLastIndex(data, x => Math.Abs(x) > peak * .0025);
+        int last = Array.FindLastIndex(data, x => Math.Abs(x) > peak * .0025);
         // The sound begins with a few milliseconds of silence, because file compression adds noise just before a hit.
         var audio = new Audio([.. new double[Audio.Rate / 250],
             .. data[..Math.Min(data.Length, last + Audio.Rate / 50)], .. new double[Audio.Rate / 500]]);
@@ -24,10 +24,10 @@ static class Mastering
     public static void FadeEnds(Audio audio, double rise, double fall)
     {
         int a = (int)(rise * Audio.Rate), b = (int)(fall * Audio.Rate);
-        foreach (var x in audio.Channels)
+        foreach (double[] x in audio.Channels)
         {
-            for (var i = 0; i < a; i++) x[i] *= .5 - .5 * Math.Cos(Math.PI * i / a);
-            for (var i = 0; i < b; i++) x[^(i + 1)] *= .5 - .5 * Math.Cos(Math.PI * i / b);
+            for (int i = 0; i < a; i++) x[i] *= .5 - .5 * Math.Cos(Math.PI * i / a);
+            for (int i = 0; i < b; i++) x[^(i + 1)] *= .5 - .5 * Math.Cos(Math.PI * i / b);
         }
     }
 
@@ -36,11 +36,11 @@ static class Mastering
     /// </summary>
     public static void SetLoudness(Audio audio, double level, Func<Audio, double> measure)
     {
-        for (var round = 0; round < 12; round++)
+        for (int round = 0; round < 12; round++)
         {
-            var error = level - measure(audio);
+            double error = level - measure(audio);
             audio.Scale(Math.Pow(10, error / 20));
-            var excess = Loudness.TruePeak(audio) - Ceiling;
+            double excess = Loudness.TruePeak(audio) - Ceiling;
             if (Math.Abs(error) < .05 && excess <= 0) return;
             if (excess > 0) LowerPeaks(audio, Math.Pow(10, (Ceiling - .1) / 20));
         }
@@ -49,14 +49,14 @@ static class Mastering
     /// <summary>Lowers the gain around each peak, with a soft fade before and after it.</summary>
     static void LowerPeaks(Audio audio, double ceiling)
     {
-        var reach = Audio.Rate / 200;
+        int reach = Audio.Rate / 200;
         // The gain that each sample needs.
-        var gain = new double[audio.Length];
-        for (var i = 0; i < gain.Length; i++)
+        double[] gain = new double[audio.Length];
+        for (int i = 0; i < gain.Length; i++)
             gain[i] = Math.Min(1, ceiling / Math.Max(1e-9, audio.Channels.Max(c => Math.Abs(c[i])) * 1.02));
         // The lowest gain near each sample, so that it is reached before the peak.
-        var low = new double[gain.Length];
-        for (var i = 0; i < low.Length; i++)
+        double[] low = new double[gain.Length];
+        for (int i = 0; i < low.Length; i++)
         {
             low[i] = 1;
             for (int k = Math.Max(0, i - reach), end = Math.Min(low.Length - 1, i + reach); k <= end; k++)
@@ -68,7 +68,7 @@ static class Mastering
         {
             sum += At(i + reach) - At(i - reach - 1);
             if (i >= 0)
-                foreach (var c in audio.Channels) c[i] *= (sum + 2 * reach + 1 - Width(i)) / (2 * reach + 1);
+                foreach (double[] c in audio.Channels) c[i] *= (sum + 2 * reach + 1 - Width(i)) / (2 * reach + 1);
         }
         double At(int i) => i < 0 || i >= low.Length ? 0 : low[i];
         int Width(int i) => Math.Min(low.Length - 1, i + reach) - Math.Max(0, i - reach) + 1;

@@ -10,9 +10,9 @@ static class Pitch
     /// <summary>Returns the MIDI number of a note: 60 for "C4".</summary>
     public static int Midi(string name)
     {
-        var step = Letters.IndexOf(name[0]);
+        int step = Letters.IndexOf(name[0]);
         if (step < 0 || name[0] == ' ') throw new FormatException($"'{name}' isn't a note");
-        var rest = name[1..];
+        string rest = name[1..];
         if (rest.StartsWith('#'))
         {
             step++;

@@ -29,15 +29,15 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         double groupLevel = -24;
         var voice = DefaultVoice;
         int number = 0;
-        foreach (var rawLine in File.ReadLines(file))
+        foreach (string rawLine in File.ReadLines(file))
         {
             number++;
-            var location = $"{Path.GetFileName(file)}:{number}";
-            var line = Regex.Replace(rawLine, @"(^|\s)# .*", "").TrimEnd();
+            string location = $"{Path.GetFileName(file)}:{number}";
+            string line = Regex.Replace(rawLine, @"(^|\s)# .*", "").TrimEnd();
             if (line.Length == 0) continue;
             try
             {
-                var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+                string[] words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
                 if (line[0] == '[')
                 {
                     words = line.Trim('[', ']').Split(' ');
@@ -82,11 +82,11 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     /// <summary>Plays all layers into one channel, and adds the echo.</summary>
     public double[] MixLayers()
     {
-        var dry = new double[Audio.Rate * 8];
-        var room = .12;
+        double[] dry = new double[Audio.Rate * 8];
+        double room = .12;
         // The same in every process, unlike string.GetHashCode.
-        var seed = Name.Aggregate(17, (h, c) => h * 31 + c);
-        foreach (var layer in Layers)
+        int seed = Name.Aggregate(17, (h, c) => h * 31 + c);
+        foreach (string layer in Layers)
             try
             {
                 if (layer.StartsWith("room ")) room = Pitch.ParseNumber(layer[5..]);
@@ -102,8 +102,8 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
             }
         if (room > 0)
         {
-            var wet = Echo.Of(dry, .35 + room);
-            for (var i = 0; i < dry.Length; i++) dry[i] += wet[i] * room * 2.2;
+            double[] wet = Echo.Of(dry, .35 + room);
+            for (int i = 0; i < dry.Length; i++) dry[i] += wet[i] * room * 2.2;
         }
         return dry;
     }
@@ -121,13 +121,13 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
             startTime = Pitch.ParseNumber(words[0][1..]);
             words.RemoveAt(0);
         }
-        var arguments = words.Where(w => !w.Contains('=')).ToArray();
+        string[] arguments = words.Where(w => !w.Contains('=')).ToArray();
         var option = ParseOptions(words);
         double length = Pitch.ParseNumber(arguments[2]);
         double gain = arguments.Length > 3 ? Pitch.ParseNumber(arguments[3]) : 1;
         if (arguments[0] == "cat")
         {
-            var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.ParseNumber)
+            double[] tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.ParseNumber)
                 .ToArray()
                 ?? [0, 3, -2];
             var voice = Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) };
@@ -140,13 +140,13 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         double up = option("up", 0);
         double repetitions = option("n", 1);
         double fade = option("fade", 1);
-        var notes = arguments[1].Split(',');
+        string[] notes = arguments[1].Split(',');
         for (int round = 0, i = 0; round < repetitions; round++)
-            foreach (var chord in notes)
+            foreach (string chord in notes)
             {
-                foreach (var glide in chord.Split('+'))
+                foreach (string glide in chord.Split('+'))
                 {
-                    var frequencies = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round))
+                    double[] frequencies = glide.Split('>').Select(p => Pitch.Parse(p) * Pitch.Semitones(up * round))
                         .ToArray();
                     play(output, new(startTime + i * step, frequencies[0], frequencies[^1], length,
                         gain * Math.Pow(fade, i), option, seed * 131 + i));

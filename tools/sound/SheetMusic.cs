@@ -15,10 +15,10 @@ sealed record Chord(string Name, int[] Tones, int Bass)
     public static Chord Parse(string name)
     {
         var m = Regex.Match(name, @"^([A-G][#b]?)([^/]*)(?:/([A-G][#b]?))?$");
-        if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out var kind))
+        if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out int[]? kind))
             throw new FormatException($"'{name}' isn't a chord");
-        var root = Pitch.Midi(m.Groups[1].Value + "4") % 12;
-        var bass = m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root;
+        int root = Pitch.Midi(m.Groups[1].Value + "4") % 12;
+        int bass = m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root;
         return new(name, [.. kind.Select(k => (root + k) % 12)], bass);
     }
 
@@ -28,7 +28,7 @@ sealed record Chord(string Name, int[] Tones, int Bass)
     /// </summary>
     public int Tone(int n, int low)
     {
-        var root = low + ((Tones[0] - low) % 12 + 12) % 12;
+        int root = low + ((Tones[0] - low) % 12 + 12) % 12;
         return root + (Tones[n % Tones.Length] - Tones[0] + 12) % 12 + 12 * (n / Tones.Length);
     }
 }
@@ -63,14 +63,14 @@ sealed class SheetMusic
         var sections = new Dictionary<string, List<(string Name, string Text, string Location)>>();
         string[] form = [];
         List<(string, string, string)>? section = null;
-        var number = 0;
-        foreach (var rawLine in File.ReadLines(file))
+        int number = 0;
+        foreach (string rawLine in File.ReadLines(file))
         {
             number++;
-            var line = Regex.Replace(rawLine, @"(^|\s)# .*", "").Trim();
+            string line = Regex.Replace(rawLine, @"(^|\s)# .*", "").Trim();
             if (line.Length == 0) continue;
-            var location = $"{Path.GetFileName(file)}:{number}";
-            var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
+            string location = $"{Path.GetFileName(file)}:{number}";
+            string[] words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             if (line[0] == '[')
             {
                 section = [];
@@ -85,19 +85,19 @@ sealed class SheetMusic
             {
                 var o = words.Skip(3).Select(w => w.Split('=')).ToDictionary(p => p[0], p => p[1]);
                 double GetOption(string key, double defaultValue) =>
-                    o.TryGetValue(key, out var v) ? Pitch.ParseNumber(v) : defaultValue;
-                var low = Pitch.Midi(o.GetValueOrDefault("low", "C4"));
+                    o.TryGetValue(key, out string? v) ? Pitch.ParseNumber(v) : defaultValue;
+                int low = Pitch.Midi(o.GetValueOrDefault("low", "C4"));
                 parts[words[1]] = new(words[1], words[2], GetOption("gain", 1), GetOption("pan", 0),
                     GetOption("room", .2), GetOption("ring", .8),
                     GetOption("bright", 1), low, o.GetValueOrDefault("only", ""));
             }
             else throw new FormatException($"{location}: unknown word '{words[0]}'");
         }
-        foreach (var name in form)
+        foreach (string name in form)
         {
             var lines = sections[name];
-            var bars = lines.First(l => l.Name == "chords").Text.Split('|', StringSplitOptions.TrimEntries);
-            foreach (var bar in bars)
+            string[] bars = lines.First(l => l.Name == "chords").Text.Split('|', StringSplitOptions.TrimEntries);
+            foreach (string bar in bars)
             {
                 var barChords = bar.Split(' ').Select(Chord.Parse).ToArray();
                 Chords.Add(barChords[0]);
@@ -122,16 +122,16 @@ sealed class SheetMusic
     /// <summary>Repeats a bar: "x...x... *3" stands for three bars.</summary>
     static IEnumerable<string> RepeatBar(string bar)
     {
-        var star = bar.IndexOf('*');
+        int star = bar.IndexOf('*');
         return star < 0 ? [bar] : Enumerable.Repeat(bar[..star].Trim(), int.Parse(bar[(star + 1)..]));
     }
 
     void Add(Part part, string[] bars, int count)
     {
-        for (var bar = 0; bar < count; bar++)
+        for (int bar = 0; bar < count; bar++)
         {
-            var text = bars[bar % bars.Length];
-            var start = (Bars + bar) * 8.0;
+            string text = bars[bar % bars.Length];
+            double start = (Bars + bar) * 8.0;
             if (text.Contains(' ') || text.Contains(':')) ReadLine(part, text, start, bar);
             else ReadPattern(part, text, start);
         }
@@ -140,15 +140,15 @@ sealed class SheetMusic
     void ReadLine(Part part, string text, double start, int bar)
     {
         double position = 0;
-        foreach (var word in text.Split(' ', StringSplitOptions.RemoveEmptyEntries))
+        foreach (string word in text.Split(' ', StringSplitOptions.RemoveEmptyEntries))
         {
-            var pair = word.Split(':');
-            var length = pair.Length > 1 ? Pitch.ParseNumber(pair[1]) : 1;
+            string[] pair = word.Split(':');
+            double length = pair.Length > 1 ? Pitch.ParseNumber(pair[1]) : 1;
             if (pair[0] != "-")
             {
                 // accents the beat and high notes, as a singer does
-                var accent = Accent(position, offBeatAccent: .8);
-                foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
+                double accent = Accent(position, offBeatAccent: .8);
+                foreach (int midi in pair[0].Split('+').Select(Pitch.Midi))
                     Notes.Add(new(part, start + position, length, midi, accent * (1 + (midi - 76) * .012)));
             }
             position += length;
@@ -172,18 +172,18 @@ sealed class SheetMusic
     /// </summary>
     void ReadPattern(Part part, string text, double start)
     {
-        var unit = 8.0 / text.Length;
-        for (var i = 0; i < text.Length; i++)
+        double unit = 8.0 / text.Length;
+        for (int i = 0; i < text.Length; i++)
         {
             if (text[i] == '.') continue;
-            var step = start + i * unit;
+            double step = start + i * unit;
             var chord = Chords[(int)(step / 4)];
-            var span = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
-            var force = Accent(i * unit, offBeatAccent: .75);
-            var length = span * unit;
+            int span = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
+            double force = Accent(i * unit, offBeatAccent: .75);
+            double length = span * unit;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
             {
-                var hit = text[i] switch
+                double hit = text[i] switch
                 {
                     'X' => 1.25,
                     'x' => .9,
@@ -194,16 +194,16 @@ sealed class SheetMusic
             }
             else if (text[i] is 'x' or 'o')
             {
-                var strum = force * (text[i] == 'o' ? .6 : 1);
-                for (var tone = 0; tone < chord.Tones.Length; tone++)
+                double strum = force * (text[i] == 'o' ? .6 : 1);
+                for (int tone = 0; tone < chord.Tones.Length; tone++)
                 {
-                    var midi = MoveToOctave(chord.Tone(tone, part.Low), part.Low);
+                    int midi = MoveToOctave(chord.Tone(tone, part.Low), part.Low);
                     Notes.Add(new(part, step + tone * .045, length, midi, strum));
                 }
             }
             else if (text[i] == 'b')
             {
-                var bass = part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12;
+                int bass = part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12;
                 Notes.Add(new(part, step, length, bass, force));
             }
             else if (char.IsDigit(text[i]))

@@ -39,7 +39,8 @@ static class SoundCommand
     static void CreateFiles(string word)
     {
         var jobs = new List<(string Name, double Quality, Func<Audio> Render)>();
-        foreach (var file in Directory.GetFiles(Path.Combine(dataFolder, "../tools/sound/recipes"), "*.txt").Order())
+        string recipes = Path.Combine(dataFolder, "../tools/sound/recipes");
+        foreach (string file in Directory.GetFiles(recipes, "*.txt").Order())
             jobs.AddRange(Path.GetFileName(file) switch
             {
                 "herald.txt" => AnnouncerLine.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Render)),
@@ -47,10 +48,11 @@ static class SoundCommand
                     .Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Render)),
                 _ => Recipe.Read(file).Select(CreateJob),
             });
-        var heroes = Directory.GetFiles(Path.Combine(dataFolder, "heroes"), "sounds.txt", SearchOption.AllDirectories);
-        foreach (var file in heroes.Order())
+        string heroesFolder = Path.Combine(dataFolder, "heroes");
+        string[] heroes = Directory.GetFiles(heroesFolder, "sounds.txt", SearchOption.AllDirectories);
+        foreach (string file in heroes.Order())
         {
-            var hero = Path.GetFileName(Path.GetDirectoryName(file));
+            string? hero = Path.GetFileName(Path.GetDirectoryName(file));
             jobs.AddRange(Recipe.Read(file, hero).Select(CreateJob));
         }
         if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } duplicate)
@@ -60,7 +62,7 @@ static class SoundCommand
             throw new FormatException($"there is no recipe for a sound with \"{word}\" in its path");
         Parallel.ForEach(selectedJobs, job =>
         {
-            var folder = job.Name.StartsWith("heroes/") ? "" : "sounds";
+            string folder = job.Name.StartsWith("heroes/") ? "" : "sounds";
             job.Render().SaveOgg(Path.Combine(dataFolder, folder, job.Name + ".ogg"), job.Quality);
         });
         Console.WriteLine($"{selectedJobs.Length} sounds created");

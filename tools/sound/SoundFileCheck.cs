@@ -32,7 +32,7 @@ static partial class SoundFileCheck
 
     public static bool CheckFiles(string root, string word)
     {
-        var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories)
+        string[] files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories)
             .Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
             .Order().ToArray();
         if (files.Length == 0) throw new FormatException($"there is no sound with \"{word}\" in its path");
@@ -40,8 +40,8 @@ static partial class SoundFileCheck
         Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)
         {
-            var seam = r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "";
-            var errors = string.Concat(FindErrors(r).Select(f => "  " + f));
+            string seam = r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "";
+            string errors = string.Concat(FindErrors(r).Select(f => "  " + f));
             Console.WriteLine($"{r.Name,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} "
                 + $"{r.Lost,6:0.0}  {Math.Max(r.First, r.Last):0.0000}{seam}{errors}");
         }
@@ -73,10 +73,10 @@ static partial class SoundFileCheck
 
     static FileMeasurement Measure(string root, string file)
     {
-        var path = Path.Combine(root, file);
+        string path = Path.Combine(root, file);
         var audio = Audio.Load(path, out _);
-        var x = audio.Channels[0];
-        var loud = audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio);
+        double[] x = audio.Channels[0];
+        double loud = audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio);
         return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate, loud, Loudness.TruePeak(audio),
             x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]),
             GetCentreFrequency(x), GetSeam(x), GetLossOnSmallSpeakers(audio), new FileInfo(path).Length);
@@ -96,8 +96,8 @@ static partial class SoundFileCheck
     static double GetSeam(double[] x)
     {
         const int SampleCount = 2000;
-        var squaredSteps = 1e-6;
-        for (var i = 1; i < SampleCount; i++)
+        double squaredSteps = 1e-6;
+        for (int i = 1; i < SampleCount; i++)
             squaredSteps += Math.Pow(x[i] - x[i - 1], 2) + Math.Pow(x[^i] - x[^(i + 1)], 2);
         return Math.Abs(x[0] - x[^1]) / Math.Sqrt(squaredSteps / (2 * SampleCount));
     }
@@ -106,9 +106,9 @@ static partial class SoundFileCheck
     static double GetCentreFrequency(double[] x)
     {
         double steepness = 0, power = 1e-12;
-        for (var i = 1; i < x.Length; i++)
+        for (int i = 1; i < x.Length; i++)
         {
-            var d = x[i] - x[i - 1];
+            double d = x[i] - x[i - 1];
             steepness += d * d;
             power += x[i] * x[i];
         }

@@ -3,12 +3,34 @@ namespace Velmora.Tools.Sound;
 /// <summary>A mix of a tune. Its end continues into its beginning, so that it can be repeated.</summary>
 sealed record Tune(string Name, string Layer, SheetMusic Sheet)
 {
+    /// <summary>The loudness of all tunes, in LUFS.</summary>
     const double Level = -18;
+
+    const int BeatsPerBar = 4, EighthsPerBar = 8;
+
+    /// <summary>
+    /// Seconds by which everything starts late, so that the first note isn't cut off where the loop begins.
+    /// </summary>
+    const double StartDelay = .012;
+
+    /// <summary>People don't play exactly: notes start up to half of these seconds too early or too late.</summary>
+    const double TimeVariation = .007;
+
+    /// <summary>The force of a note is multiplied by at least the first number, and by up to the sum of both.</summary>
+    const double MinForce = .93, ForceVariation = .14;
+
+    /// <summary>The echo of the room: its volume, and the seconds until it is 60 dB quieter.</summary>
+    const double EchoGain = 1.6, EchoSeconds = 1.1;
+
+    double SecondsPerBar => BeatsPerBar * 60 / Sheet.Tempo;
+
+    /// <summary>Samples until the tune is repeated.</summary>
+    int LoopLength => (int)Math.Round(Sheet.Bars * SecondsPerBar * Audio.Rate);
 
     public static IEnumerable<Tune> Read(string file)
     {
         var sheet = new SheetMusic(file);
-        return sheet.Mixes.Select(m => new Tune(m.Name, m.Layer, sheet));
+        return sheet.Mixes.Select(mix => new Tune(mix.Name, mix.Layer, sheet));
     }
 
     public Audio Render()
@@ -20,59 +42,69 @@ sealed record Tune(string Name, string Layer, SheetMusic Sheet)
 
     Audio Mix()
     {
-        var bar = 240 / Sheet.Tempo;
-        var loop = (int)Math.Round(Sheet.Bars * bar * Audio.Rate);
         // The tune is played twice. Only the second round is kept, because the end of the first one fades into it.
-        var mix = new[] { new double[2 * loop], new double[2 * loop] };
-        var send = new[] { new double[2 * loop], new double[2 * loop] };
-        var parts = Sheet.Notes.GroupBy(n => n.Part)
-            .Where(p => p.Key.Layer.Length == 0 || p.Key.Layer == Layer);
-        foreach (var part in parts)
+        int length = 2 * LoopLength;
+        double[][] mix = [new double[length], new double[length]];
+        double[][] echoInput = [new double[length], new double[length]];
+        var parts = Sheet.Notes.GroupBy(static note => note.Part)
+            .Where(part => part.Key.Layer == "" || part.Key.Layer == Layer);
+        foreach (var notes in parts)
         {
-            var dry = new double[2 * loop];
-            if (!Instruments.All.TryGetValue(part.Key.Instrument, out var play))
-                throw new FormatException($"{Name}: no instrument '{part.Key.Instrument}'");
-            // The same in every process, unlike string.GetHashCode.
-            var random = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
-            double Setting(string name, double otherwise) => name == "bright" ? part.Key.Bright : otherwise;
-            var index = 0;
-            foreach (var n in part)
-            {
-                // swing: eighths off the beat are delayed
-                var step = n.Step;
-                if (Math.Floor(n.Step) % 2 == 1) step += (Sheet.Swing - .5) * 2 * (1 - n.Step % 1);
-                else if (n.Step % 2 < 1) step += n.Step % 1 * (Sheet.Swing - .5) * 2;
-                // everything starts slightly late, so that the first note isn't cut off where the loop begins
-                var startSample = (int)((.012 + step * bar / 8 + (random.NextDouble() - .5) * .007) * Audio.Rate);
-                var force = n.Force * (.93 + random.NextDouble() * .14) * part.Key.Gain;
-                var hz = Pitch.Hz(n.Midi);
-                var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08
-                    : part.Key.Ring;
-                var seed = index;
-                index++;
-                for (var round = 0; round < 2; round++)
+            var part = notes.Key;
+            double[] sound = Play(part, notes);
+            double angle = (part.Pan + 1) * Math.PI / 4;
+            double[] gains = [Math.Cos(angle), Math.Sin(angle)];            // left, right
+            for (int channel = 0; channel < 2; channel++)
+                for (int i = 0; i < length; i++)
                 {
-                    var start = (startSample + round * loop + .5) / Audio.Rate;
-                    play(dry, new(start, hz, hz, length, force, Setting, seed));
+                    mix[channel][i] += sound[i] * gains[channel];
+                    echoInput[channel][i] += sound[i] * gains[channel] * part.Room;
                 }
-            }
-            var angle = (part.Key.Pan + 1) * Math.PI / 4;
-            for (var c = 0; c < 2; c++)
-            {
-                var side = c == 0 ? Math.Cos(angle) : Math.Sin(angle);
-                for (var i = 0; i < dry.Length; i++)
-                {
-                    mix[c][i] += dry[i] * side;
-                    send[c][i] += dry[i] * side * part.Key.Room;
-                }
-            }
         }
-        for (var c = 0; c < 2; c++)
+        for (int channel = 0; channel < 2; channel++)
         {
-            var wet = Echo.Of(send[c], 1.1, c * 23);
-            for (var i = 0; i < wet.Length; i++) mix[c][i] += wet[i] * 1.6;
-            Biquad.HighPass(38).Run(mix[c]);
+            double[] echo = Echo.Of(echoInput[channel], EchoSeconds, shift: channel * 23);
+            for (int i = 0; i < length; i++) mix[channel][i] += echo[i] * EchoGain;
+            Biquad.HighPass(38).Run(mix[channel]);
         }
-        return new Audio([.. mix.Select(x => x[loop..])]);
+        return new Audio([.. mix.Select(channel => channel[LoopLength..])]);
+    }
+
+    /// <summary>Plays a part twice, without the echo of the room.</summary>
+    double[] Play(Part part, IEnumerable<TuneNote> notes)
+    {
+        if (!Instruments.All.TryGetValue(part.Instrument, out var play))
+            throw new FormatException($"{Name}: no instrument '{part.Instrument}'");
+        double[] sound = new double[2 * LoopLength];
+        // The same in every process, unlike string.GetHashCode.
+        var random = new Random(part.Name.Aggregate(7, (hash, character) => hash * 31 + character));
+        bool isHeld = part.Instrument is "pad" or "flute" or "reed";        // the others fade by themselves
+        int index = 0;
+        foreach (var note in notes)
+        {
+            double start = StartDelay + GetSwungStep(note.Step) * SecondsPerBar / EighthsPerBar
+                + (random.NextDouble() - .5) * TimeVariation;
+            int startSample = (int)(start * Audio.Rate);
+            double force = note.Force * (MinForce + random.NextDouble() * ForceVariation) * part.Gain;
+            double pitch = Pitch.Hz(note.Midi);
+            double length = isHeld ? note.Length * SecondsPerBar / EighthsPerBar * 1.08 : part.Ring;
+            for (int round = 0; round < 2; round++)
+            {
+                double roundStart = (startSample + round * LoopLength + .5) / Audio.Rate;
+                play(sound, new(roundStart, pitch, pitch, length, force, GetOption, Seed: index));
+            }
+            index++;
+        }
+        return sound;
+
+        double GetOption(string name, double defaultValue) => name == "bright" ? part.Bright : defaultValue;
+    }
+
+    /// <summary>Returns when a note is played with swing: eighths off the beat are delayed.</summary>
+    double GetSwungStep(double step)
+    {
+        double delay = Sheet.Swing - .5;
+        if (Math.Floor(step) % 2 == 1) return step + delay * 2 * (1 - step % 1);
+        return step % 2 < 1 ? step + step % 1 * delay * 2 : step;
     }
 }
