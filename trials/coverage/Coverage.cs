@@ -13,7 +13,8 @@ static class Coverage
         var content = Content.Load();
         string[] errors =
         [
-            .. SkillParts.FindIneffective(content).Select(part => $"{part} changes nothing"),
+            .. SkillParts.FindIneffective(content).Select(part =>
+                $"{part} changes nothing; use it in the hero.json of a hero in data/heroes, or remove it"),
             .. EquipmentCases.FindIneffective(content), .. EquipmentCases.FindConflicts(content),
             .. EquipmentStatTexts.FindWrongTexts(content),
             .. PassiveCases.FindIneffective(content), .. SkillTextCheck.FindWrongTexts(content),

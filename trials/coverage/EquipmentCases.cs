@@ -146,6 +146,9 @@ static class EquipmentCases
     /// <summary>Ticks after which a skill with a cooldown of one second can be used again.</summary>
     const int EverySecond = 61;
 
+    const string Advice = "; change the skill in sim/combat/equipment/skills, its text in data/texts/game.tsv, "
+        + "or its case in trials/coverage/EquipmentCases.cs";
+
     /// <summary>Finds skills that make no difference, or don't do what their texts say.</summary>
     public static IEnumerable<string> FindIneffective(Content content)
     {
@@ -160,9 +163,10 @@ static class EquipmentCases
                 double withSkill = item.Run(content, numbers, isSkillOff: false);
                 double withoutSkill = item.Run(content, numbers, isSkillOff: true);
                 double expected = item.Expected(numbers);
+                string name = $"{item.Skill} of {item.PieceIndex}";
                 if (!IsSame(withSkill, expected))
-                    yield return $"{item.Skill} of {item.PieceIndex} gives {withSkill:0.##}, not {expected:0.##}";
-                if (IsSame(withSkill, withoutSkill)) yield return $"{item.Skill} of {item.PieceIndex} does nothing";
+                    yield return $"{name} gives {withSkill:0.##}, not {expected:0.##}{Advice}";
+                if (IsSame(withSkill, withoutSkill)) yield return $"{name} does nothing{Advice}";
             }
             foreach (string problem in numbers.FindUnproven())
                 yield return $"{cases.Key.Skill} of {cases.Key.PieceIndex}: \"{numbers.Text}\", but {problem}";
@@ -193,7 +197,9 @@ static class EquipmentCases
                     && !other.EquipSkills.Exists(skill => skill.SkillId == skillId
                         || allowedConflicts.Contains((item.Skill, skill.EquipSkillName)))
                     && item.IsDisabledBy(content, numbers, other))
-                .Select(other => $"{item.Skill} of {item.PieceIndex} does nothing together with {other.Index}");
+                .Select(other => $"{item.Skill} of {item.PieceIndex} does nothing together with {other.Index}; let its "
+                    + $"case hit harder, or add the pair to {nameof(allowedConflicts)}, both in "
+                    + "trials/coverage/EquipmentCases.cs");
         });
     }
 

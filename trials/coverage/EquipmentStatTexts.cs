@@ -49,7 +49,8 @@ static partial class EquipmentStatTexts
                 if (match.Groups["share"].Length > 0) number /= 100;
                 double gain = Measure(content, info, measurements[attribute]) - baseValues[attribute];
                 if (!EquipmentCases.IsSame(gain, number))
-                    yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";
+                    yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}; change the description in "
+                        + "sim/content/EquipmentReader.cs, or the rule of this stat";
             }
     }
 

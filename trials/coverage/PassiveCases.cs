@@ -131,9 +131,11 @@ static class PassiveCases
             string name = kinds[item.Kind - 1].Name;
             double withPassive = item.Run(content, isPassiveOff: false, out double expected);
             double withoutPassive = item.Run(content, isPassiveOff: true, out _);
+            const string Advice =
+                "; change the passive in sim/combat/passives, or its case in trials/coverage/PassiveCases.cs";
             if (!IsSame(withPassive, expected))
-                yield return $"passive {name} gives {withPassive:0.##}, not {expected:0.##}";
-            if (IsSame(withPassive, withoutPassive)) yield return $"passive {name} does nothing";
+                yield return $"passive {name} gives {withPassive:0.##}, not {expected:0.##}{Advice}";
+            if (IsSame(withPassive, withoutPassive)) yield return $"passive {name} does nothing{Advice}";
         }
     }
 

@@ -50,6 +50,7 @@ static unsafe partial class SkillTextCheck
             var withoutEnemies = Play(content, hero, skill, isAlone: true, out _, out _);
             double health = maxHealth.ToDouble();
             string text = GetDescription(hero, skill);
+            string place = $"data/heroes/{hero.Folder}/words.tsv: \"{text}\"";
             // An exclamation mark after the calculated number tells Claims that it is an amount.
             string filledText = text.Replace("{0}%", number + "%").Replace("{0} (", number + " (")
                 .Replace("{0}", number + "!");
@@ -60,19 +61,19 @@ static unsafe partial class SkillTextCheck
                     : IsObserved(withEnemies, claim, health) || IsObserved(withoutEnemies, claim, health)
                         || skill == Passive && HasCase(content, hero, claim);
                 if (!isObserved)
-                    yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
+                    yield return $"{place} ({number}), but {claim.Value.TrimEnd('!')} isn't observed; change the text, "
+                        + "or the skill in hero.json";
             }
             if (skill == Passive) continue;
             foreach (var (word, state) in controlWords)   // text after a semicolon needs the hero's other skills
                 if (word.IsMatch(text.Split(';')[0]) && !withEnemies.ControlTimes.Contains(state))
-                    yield return $"{hero.Folder}: \"{text}\", but nobody is {state.ToLowerInvariant()}";
+                    yield return $"{place}, but nobody is {state.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
             var statedSeconds = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success)
                 .Select(static claim => ParseNumber(claim, "seconds")).ToArray();
             foreach (var times in withEnemies.ControlTimes)
                 if (!times.Any(time => statedSeconds.Any(stated => Measures.IsSameDuration(time, stated))))
-                    yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{times.Key}\" lasts "
-                        + $"{times.Max():0.0#} s";
+                    yield return $"{place} doesn't say that \"{times.Key}\" lasts {times.Max():0.0#} s";
         }
     }
 
