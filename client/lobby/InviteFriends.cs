@@ -100,8 +100,8 @@ sealed class InviteFriends : Component
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? ""
             : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
-        status.Text = member is { IsInactive: true } ? FriendStatus.FormatPresence(false)
-            : isInvited ? MenuManager.Localization("已邀请") : FriendStatus.Format(friend);
+        if (member is { IsInactive: true }) status.Text = FriendStatus.FormatPresence(false);
+        else status.Text = isInvited ? MenuManager.Localization("已邀请") : FriendStatus.Format(friend);
         row.Find("inviteBtn").Visible =
             !isMember && !Lobby.IsOffline && Lobby.Team is { HasFreeSeat: true }
                 && (FriendStatus.CanBeInvited(friend) || isInvited);

@@ -96,7 +96,7 @@ public sealed class MainMenu : Scene
 
     static async Task ShowDatabaseDamage()
     {
-        if (await Cloud.FindUnreportedDamage() is not { } damage) return;
+        if (await Cloud.TakeUnreportedDamage() is not { } damage) return;
         LocalizedText message = damage.BackupTime is { } backupTime
             ? new LocalizedText("你的存档损坏了，已换上{0}的备份", backupTime.ToString("yyyy-MM-dd HH:mm"))
             : "你的存档损坏了，只能重新开始，旧文件还留着";

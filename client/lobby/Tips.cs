@@ -28,8 +28,10 @@ public sealed class Tips(Random random)
     public int Next() => nextIndex++ % (shuffledAdvice.Length + 1);
 
     /// <param name="lobbyPlayerCount">number of players in the lobby, which may change while the text is shown</param>
-    public string GetText(int line, int lobbyPlayerCount) =>
-        line != PlayerCountLine ? MenuManager.Localization(shuffledAdvice[line - 1])
-        : lobbyPlayerCount <= SearchProgress.MaxHiddenPlayerCount ? MenuManager.Localization("对战小贴士")
-            : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{lobbyPlayerCount}";
+    public string GetText(int line, int lobbyPlayerCount)
+    {
+        if (line != PlayerCountLine) return MenuManager.Localization(shuffledAdvice[line - 1]);
+        if (lobbyPlayerCount <= SearchProgress.MaxHiddenPlayerCount) return MenuManager.Localization("对战小贴士");
+        return $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{lobbyPlayerCount}";
+    }
 }

@@ -87,7 +87,7 @@ public static class Cloud
     /// Returns how the local server's database file was damaged. Null if it wasn't damaged, or if an earlier call has
     /// returned the damage.
     /// </summary>
-    public static async Task<Damage?> FindUnreportedDamage()
+    public static async Task<Damage?> TakeUnreportedDamage()
     {
         if (ownServer.Value == null) return null;
         var server = await ownServer.Value;

@@ -50,7 +50,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
             Rewards = Store.PredictRewards(Result);
             ServerRewards = CorrectRewards(Store.EndMatch(matchId));
         }
-        if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(FindTeamRoom);
+        if (Rules.HasTeamRoom) _ = Cloud.RunAndLogErrors(SetTeamRoom);
     }
 
     async Task<MatchOutcome?> CorrectRewards(Task<ActionResult<MatchOutcome>?> request)
@@ -89,10 +89,10 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     }
 
     /// <summary>
-    /// Finds the room of the player's team: in the lobby or, if the lobby doesn't know the room, in the record of the
-    /// team's search for a match.
+    /// Sets the room of the player's team. If the lobby doesn't know the room, it is in the record of the team's search
+    /// for a match.
     /// </summary>
-    async Task FindTeamRoom()
+    async Task SetTeamRoom()
     {
         TeamRoom = GameLobby.Instance.FindTeamRoom();
         if (TeamRoom != null) return;

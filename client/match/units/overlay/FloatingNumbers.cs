@@ -85,7 +85,7 @@ public sealed class FloatingNumbers : Component
             Label = label, View = view, Start = start, Ground = view.Ground, Size = size, Extent = extent, Type = type,
             Value = value,
         };
-        flyingNumbers.Add(FindPlace(number));
+        flyingNumbers.Add(Place(number));
         if (Screen.Trace.IsOn) Screen.Trace.WriteLine($"number {type} {value}");
     }
 
@@ -104,7 +104,8 @@ public sealed class FloatingNumbers : Component
         return value;
     }
 
-    FlyingNumber FindPlace(FlyingNumber number)
+    /// <summary>Places a new number. If no place is free, the numbers that it covers disappear early.</summary>
+    FlyingNumber Place(FlyingNumber number)
     {
         // Gold moves up to find a place, because a dead unit has no bar. All other numbers move down first.
         Vector2 direction = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);
@@ -114,7 +115,6 @@ public sealed class FloatingNumbers : Component
             if (!IsTaken(number)) return number;
         }
         number.Offset = default;
-        // There is no free place, so the numbers that the new one covers disappear early.
         for (int i = 0; i < flyingNumbers.Count; i++)
             if (Covers(number, flyingNumbers[i]))
                 flyingNumbers[i] = flyingNumbers[i] with { Age = Math.Max(flyingNumbers[i].Age, Lifetime - FadeTime) };
