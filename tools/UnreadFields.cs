@@ -30,8 +30,7 @@ static partial class UnreadFields
     ];
 
     static readonly Regex checkedElsewhere =
-        FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|"
-            + "map/.*|screens/.*");
+        FilePattern("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|screens/.*");
 
     // The fields of files that the code reads piece by piece, without a type of their own.
     sealed record Bots(string[] events, Dictionary<string, string> blackboard, Dictionary<string, BotNumbers> strengths,

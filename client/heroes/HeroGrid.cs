@@ -5,6 +5,7 @@ namespace Velmora.Client.Heroes;
 /// <summary>All heroes on a page, with tabs that filter them by role.</summary>
 sealed class HeroGrid
 {
+    /// <summary>The tabs. Every hero has the role 0.</summary>
     static readonly (string Term, HeroType Role)[] roles =
         [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage),
             ("射手", HeroType.Shooter)];

@@ -159,8 +159,8 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         // The signed-in player has declined the request, or the other player has replaced it by a new one.
         bool isEarlier = request != null && !UserManager.Instance.friendRequests.Contains(request);
         row.ShowFriend(player, "remarksTxt");
-        if (kind != Kind.SearchResults) row.Find<Widget>("remarksTxt").Text = isEarlier
-            ? MenuManager.Localization("之前的申请") : "";
+        string remark = isEarlier ? MenuManager.Localization("之前的申请") : "";
+        if (kind != Kind.SearchResults) row.Find<Widget>("remarksTxt").Text = remark;
         bool isFriend = Friends.GetFriendInfo(player.User.Id) != null, isFound = kind == Kind.SearchResults;
         row.Find("acceptBtn").Visible = row.Find("blockFriendBtn").Visible = kind == Kind.Requests;
         row.Find("declineBtn").Visible = kind == Kind.Requests && !isEarlier;

@@ -23,8 +23,12 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
         clusterEvents.Subscribe<MatchMoved>(matchMoved => relays.CloseMovedMatch(matchMoved.Match, matchMoved.Moves));
         clusterEvents.Subscribe<PlayerLeftMatch>(playerLeft => relays.RemovePlayer(playerLeft.Match, playerLeft.Slot));
         clusterEvents.Missed += () => _ = CloseLostMatches();
-        relays.Ended += endedMatch => _ = matchHost.UpdateMatch(endedMatch.Id, match => match.Machine == database.RunId
-            ? match with { IsOver = true, IsLost = match.IsLost || endedMatch.HasLostHistory } : match);
+        relays.Ended += endedMatch => _ = matchHost.UpdateMatch(endedMatch.Id, match =>
+        {
+            bool hasMoved = match.Machine != database.RunId;
+            if (hasMoved) return match;
+            return match with { IsOver = true, IsLost = match.IsLost || endedMatch.HasLostHistory };
+        });
         silo.TakeOverMatch = id => database.RunTransaction(transaction => TakeOver(transaction, id));
     }
 

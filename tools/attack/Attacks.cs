@@ -108,8 +108,10 @@ sealed class Attacks : IAsyncDisposable
         var connections = new Connection[Accounts];
         for (int i = 0; i < Accounts; i++)
         {
-            var connection = new Connection(server) { ForwardedFor = address,
-                RequestTimeout = TimeSpan.FromMinutes(1) };
+            var connection = new Connection(server)
+            {
+                ForwardedFor = address, RequestTimeout = TimeSpan.FromMinutes(1)
+            };
             using var key = DeviceKey.Create();
             await connection.SignIn(key, isNew: true);
             connections[i] = connection;
@@ -148,8 +150,9 @@ sealed class Attacks : IAsyncDisposable
     }
 
     /// <summary>Lets players enter matches, six in each, and send messages without pause.</summary>
-    async Task<string> SendToMatches(int count, AttackRun run, Func<Intruder, int> send, int unit,
-        string description)
+    /// <param name="send">sends messages, and returns how much was sent</param>
+    /// <param name="unit">how much of that makes one unit in the result, such as the bytes of a megabyte</param>
+    async Task<string> SendToMatches(int count, AttackRun run, Func<Intruder, int> send, int unit, string description)
     {
         var intruders = new List<Intruder>();
         foreach (var group in attackers.Take(count).Chunk(6))
@@ -417,9 +420,12 @@ sealed class Attacks : IAsyncDisposable
     {
         const int Entries = 4500, Pieces = 490;
         var set = new Fields();
-        if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}",
-            static _ => 1);
-        else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
+        if (i == 0)
+        {
+            var entries = Enumerable.Range(0, Entries);
+            set["map"] = entries.ToDictionary(static entry => $"{entry:x4}", static _ => 1);
+        }
+        for (int entry = 0; i > 0 && entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
         return connection.Request(new SaveSettings(PlayerSettings.Class, set));
     }
 
@@ -435,8 +441,7 @@ sealed class Attacks : IAsyncDisposable
             EmptyRoomTtl = 600_000,
         };
         return connection.Request(new JoinRoom(Tricks.Guest(connection), Environment.TickCount64 + i, JoinMethod.Create,
-            null,
-            Options: options));
+            Name: null, Options: options));
     }
 
     /// <summary>

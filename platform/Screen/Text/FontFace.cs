@@ -71,8 +71,10 @@ public sealed class FontFace
     public SKFont CreateFont(float size, int rune) => CreateFont(TypefaceOf(rune), size);
 
     internal SKTypeface TypefaceOf(int rune) =>
-        Has(rune) ? face : fallbackTypefaces.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)
-            ?? fallbackFonts.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
+        Has(rune) ? face : fallbackTypefaces.GetOrAdd(rune, FindFallbackTypeface) ?? face;
+
+    static SKTypeface? FindFallbackTypeface(int rune) => SKFontManager.Default.MatchCharacter(rune)
+        ?? fallbackFonts.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface;
 
     internal static SKFont CreateFont(SKTypeface face, float size) =>
         new(face, size)

@@ -4,7 +4,7 @@ namespace Velmora.Client.Match;
 sealed class MessageItem : Component
 {
     /// <summary>Seconds for which the line is visible.</summary>
-    const float time = 7;
+    const float VisibleSeconds = 7;
 
     float secondsLeft;
 
@@ -13,7 +13,7 @@ sealed class MessageItem : Component
         ((Widget)Node).Text = text;
         Node.GetComponent<ContentFitter>()!.Fit();
         Node.Visible = true;
-        secondsLeft = time;
+        secondsLeft = VisibleSeconds;
     }
 
     protected override void OnUpdate(float time)
