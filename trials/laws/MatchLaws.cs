@@ -17,26 +17,30 @@ static class MatchLaws
                 ? tracked.Observer.FindReplayDifference() : null),
 
         new("every player has their own hero in their own team", static tracked =>
-            tracked.Frame.GetPlayerData(tracked.Slot) is not { } player ? null
-            : player.TeamID != tracked.Data.TeamID
-                ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Data.TeamID}"
-            : tracked.Player == null
-                ? $"{player.Nickname} plays the hero of {tracked.Frame.Get<PlayerData>(tracked.Entity).Nickname}"
-                : null),
+        {
+            if (tracked.Frame.GetPlayerData(tracked.Slot) is not { } player) return null;
+            if (player.TeamID != tracked.Data.TeamID)
+                return $"{player.Nickname} belongs to team {player.TeamID} and plays for team {tracked.Data.TeamID}";
+            if (tracked.Player != null) return null;
+            return $"{player.Nickname} plays the hero of {tracked.Frame.Get<PlayerData>(tracked.Entity).Nickname}";
+        }),
 
         new("practice settings apply to every hero that the player chooses", static tracked =>
-            tracked.Observer.PracticeSettings[tracked.Slot] is not { } switches ? null
-            : switches.IsInvincible && !tracked.Data.IsInvincible ? "can take damage"
-            : switches.IsCooling && !tracked.Data.IsCooling ? "skills have cooldowns" : null),
+        {
+            if (tracked.Observer.PracticeSettings[tracked.Slot] is not { } switches) return null;
+            if (switches.IsInvincible && !tracked.Data.IsInvincible) return "can take damage";
+            return switches.IsCooling && !tracked.Data.IsCooling ? "skills have cooldowns" : null;
+        }),
 
         new("a player's settings apply to every hero that they get", static tracked =>
         {
             var (mode, fixes) = tracked.Observer.Settings[tracked.Slot];
             ref var abilities = ref tracked.Frame.Get<Abilities>(tracked.Entity);
-            return mode != 0 && abilities.AutoAttackMode != mode
-                ? $"attacks in mode {abilities.AutoAttackMode} instead of {mode}"
-                : fixes != 0 && abilities.IsAttackLockFixed != (fixes == 1) ? "the setting for locked targets is lost"
-                    : null;
+            if (mode != 0 && abilities.AutoAttackMode != mode)
+                return $"attacks in mode {abilities.AutoAttackMode} instead of {mode}";
+            bool keepsTarget = fixes == 1;
+            return fixes != 0 && abilities.IsAttackLockFixed != keepsTarget ? "the setting for locked targets is lost"
+                : null;
         }),
 
         new("each answer to a surrender vote is reported once", static tracked =>
@@ -108,17 +112,18 @@ static class MatchLaws
             Fp earned = tracked.Data.TotalCoins - tracked.PreviousData.TotalCoins;
             foreach (var payment in tracked.Observer.Payments)
                 if (payment.Owner == tracked.Entity) earned -= payment.Amount;
-            return earned != 0 && earned != 5 && earned != 10 ? $"{earned.ToDouble():0} gold come from nowhere" : null;
+            bool isIncome = earned == 0 || earned == 5 || earned == 10;         // per second
+            return isIncome ? null : $"{earned.ToDouble():0} gold come from nowhere";
         }),
 
         new("equipment is worth its price when bought, and no more when sold", static tracked =>
         {
-            var gain =
-                tracked.Worth - tracked.PreviousWorth - (tracked.Data.TotalCoins - tracked.PreviousData.TotalCoins);
-            return tracked.Command is PracticeSettingCommand || tracked.IsTutorial ? null
-                : gain > 0 ? $"the hero's worth rises by {gain.ToDouble():0}"
-                    : gain < 0 && tracked.Command is ShopCommand { PurchaseEquipment: true }
-                    ? $"the hero's worth falls by {-gain.ToDouble():0}" : null;
+            if (tracked.Command is PracticeSettingCommand || tracked.IsTutorial) return null;
+            Fp earned = tracked.Data.TotalCoins - tracked.PreviousData.TotalCoins;
+            Fp gain = tracked.Worth - tracked.PreviousWorth - earned;
+            if (gain > 0) return $"the hero's worth rises by {gain.ToDouble():0}";
+            bool hasBought = tracked.Command is ShopCommand { PurchaseEquipment: true };
+            return gain < 0 && hasBought ? $"the hero's worth falls by {-gain.ToDouble():0}" : null;
         }),
 
         new("no skill object stays on a hero after its owner has left the match", static tracked =>

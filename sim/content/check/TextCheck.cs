@@ -105,7 +105,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     void RequireText(DataNode node, params ReadOnlySpan<string> names)
     {
-        string table = node.File.StartsWith("data/heroes/") ? "words.tsv" : CommonFile;
+        bool isOfHero = node.File.StartsWith("data/heroes/");
+        string table = isOfHero ? node.File[..node.File.LastIndexOf('/')] + "/words.tsv" : "data/" + CommonFile;
         foreach (string name in names)
             if (!terms.Contains(name))
                 data.ReportError(node, $"no row in {table} has the words for \"{name}\"; add one");
