@@ -33,8 +33,9 @@ try
     await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(shutdownTimeout));
     return 0;
 
-    // Calls and connections to a server that has stopped fail. They aren't logged, because Silo logs that once.
+    // Calls and connections to a server that has stopped or hangs fail. They aren't logged, because Silo logs that once.
     static bool IsLostServer(Exception exception) => exception is Orleans.Runtime.SiloUnavailableException
+        || exception is TimeoutException && exception.StackTrace?.Contains(nameof(Orleans)) == true
         || exception is ObjectDisposedException && exception.StackTrace?.Contains(nameof(Velmora)) != true;
 
     void RequestShutdown(PosixSignalContext signal) => signal.Cancel = shutdownRequest.TrySetResult();

@@ -171,7 +171,7 @@ public sealed class VelmoraServer : IAsyncDisposable
                     damage.DamagedFile is { } file ? $"damaged (the file is now {file})" : "missing",
                     damage.BackupTime is { } backupTime ? $"a copy from {backupTime:g}" : "a new one");
             if (database.HasOtherServer)
-                log.LogWarning("Another server is using {Database}. Its players and those of this server can't meet. "
+                log.LogWarning("{Database} is already in use by another server. Players of the two servers can't meet. "
                     + "Stop one of the servers, or let both use PostgreSQL", database.Name);
             if (database.NewerBackup is { } newerBackup)
                 log.LogWarning("The database is older than its backup copy, which has been kept as {File}",

@@ -43,10 +43,13 @@ static class DatabaseCleanup
     /// Returns the time that decides what is outdated, in Unix milliseconds. It follows the clock, but only takes small
     /// steps: after a start, the clock may be a year ahead until a time server corrects it.
     /// </summary>
-    /// <param name="latest">The latest possible time, unless the clock was set forward since the start.</param>
-    static async Task<long> Advance(Transaction transaction, RowStore store, DateTimeOffset latest)
+    /// <param name="expectedTime">
+    /// What the clock shows if nobody has set it since the start. An earlier time only delays the cleanup.
+    /// </param>
+    static async Task<long> Advance(Transaction transaction, RowStore store, DateTimeOffset expectedTime)
     {
-        long now = Math.Min(new DateTimeOffset(store.UtcNow).ToUnixTimeMilliseconds(), latest.ToUnixTimeMilliseconds());
+        long now = Math.Min(new DateTimeOffset(store.UtcNow).ToUnixTimeMilliseconds(),
+            expectedTime.ToUnixTimeMilliseconds());
         var row = await store.Lock<CleanupTime>(transaction, CleanupTime.Id);
         if (row == null)
         {

@@ -63,7 +63,7 @@ public sealed class StartTests
             {
                 Database = firstServer.Database, StartsRoomsOnDemand = true, Log = log.Enqueue
             });
-            Assert.Equal(Math.Min(i + 1, 2), log.Count(static line => line.Contains("Another server is using")));
+            Assert.Equal(Math.Min(i + 1, 2), log.Count(static line => line.Contains("in use by another server")));
         }
     }
 
