@@ -15,8 +15,11 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     /// </summary>
     const int AdjustmentTime = 5, CountdownSoundTime = 4;
 
-    /// <summary>If more ticks than this pass between two rendered frames, the match is catching up.</summary>
-    const int MaxTicksWithoutCatchUp = 200;
+    /// <summary>
+    /// Seconds within which the earlier ticks of a match begin to arrive at players who return to it. Until then, it is
+    /// unknown whether the selection is over.
+    /// </summary>
+    const float ReturnDelay = 1;
 
     /// <summary>
     /// Seconds of play until the selection closes; and seconds from the end of the ready check until the player leaves
@@ -43,9 +46,10 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     Session session = null!;
     PlayerRecords records = null!;
     string hint = "";
-    int shownSeconds = -1, lastTick;
+    int shownSeconds = -1;
     bool mustChooseSoon;                                    // whether the player's time to choose is almost over
     float tempTime;                                         // seconds since the last sound of the countdown
+    float secondsToBegin;
     bool hasBegun, isLeaving;
 
     static MenuManager? Lobby => MenuManager.Instance;
@@ -76,6 +80,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendProfile();
         if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
+        if (Lobby is { IsReturning: true }) secondsToBegin = ReturnDelay;
         session.TickVerified += ShowMessages;
         CreateHeroList(session.Verified.Config.MatchModeType);
         CreateSeats();
@@ -109,10 +114,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         if (!hasBegun)
         {
-            int ticksPassed = frame.Tick - lastTick;
-            lastTick = frame.Tick;
-            // After a reconnection, it is unknown whether the selection is over until the match has caught up.
-            if (ticksPassed > MaxTicksWithoutCatchUp) return;
+            secondsToBegin -= time;
+            if (secondsToBegin > 0 || session.IsFastForwarding) return;
             Begin(frame);
         }
         GetHeroSelectionIndexs(frame);
@@ -134,7 +137,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void Begin(Frame frame)
     {
         hasBegun = true;
-        Open();
+        // Drawing all heroes takes a moment. Without an animation, the previous screen stays until they are there.
+        OpenAtOnce();
+        GUISoundManager.Instance?.PlayEnterHeroRoomSound();
         MessagesUI.AddTo(Scene).Move(messageArea);
         ArrangeSeats(frame.Global.isBanPick);
         if (Scene.Root.GetComponent<ConnectionBanner>() is { } band) band.Top = ClockHeight;
