@@ -177,7 +177,7 @@ abstract class Database : IAsyncDisposable
                 score double precision generated always as (case when class = '{PlayerProfile.Class}'
                     then cast(data->>'{nameof(PlayerProfile.score)}' as double precision) end) stored,
                 primary key (class, id), unique (class, owner, slot));
-            -- responses to changes, for clients that repeat a request; "at" is the time from which they can be deleted
+            -- responses for clients that repeat a request, each with the time from which it can be deleted
             create table if not exists answer
                 (account {text} not null, request {text} not null, reply text, at bigint not null,
                 primary key (account, request));
