@@ -40,7 +40,10 @@ public sealed class PuppetNode : Node
         return figure;
     }
 
-    protected override void Draw(Painter painter) =>
+    protected override void Draw(Painter painter)
+    {
+        ClipPlayer.SizeShare = TotalScale / TotalZoom;              // less than 1 while the node pops up
         ClipPlayer.Draw(painter, new Vector2(Bounds.Middle.X, Bounds.Bottom), Bounds.Height / DesignHeight,
             alpha: TotalAlpha);
+    }
 }

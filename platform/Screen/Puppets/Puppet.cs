@@ -31,6 +31,9 @@ public sealed class Puppet
     internal ArtworkPart[] Parts { get; }
     internal Dictionary<string, string> Parents { get; }
 
+    /// <summary>Whether the look is a figure with joints, which moves from pose to pose. Effects have none.</summary>
+    internal bool HasBody => Parents.Count > 0;
+
     /// <summary>Additional behaviour: names of components with their fields.</summary>
     public IReadOnlyDictionary<string, JsonElement> Components { get; }
 

@@ -18,10 +18,15 @@ public enum EffectLayer { All, Below, Above }
 /// </summary>
 public sealed class SpriteClipPlayer
 {
+    /// <summary>Seconds in which a figure moves from one clip's pose into the next clip.</summary>
+    const float TransitionTime = .1f;
+
     Puppet puppet;
     AnimationClip? clip;
     Pose pose;
-    float frame;
+    float frame, transitionTimeLeft;
+    JointPosition[]? lastPose;          // the joints' positions when the current clip began
+    bool hasMoved;                      // whether the figure has been animated, so that it has a last pose
 
     public SpriteClipPlayer(Puppet initialPuppet, string clipName = "idle")
     {
@@ -40,6 +45,7 @@ public sealed class SpriteClipPlayer
         {
             if (puppet == value) return;
             puppet = value;
+            transitionTimeLeft = 0;                         // the new look may have other proportions
             (clip, pose) = (value.FindClip(ClipName), value.GetPose(ClipName));
         }
     }
@@ -71,6 +77,12 @@ public sealed class SpriteClipPlayer
     public Color Tint { get; set; } = Color.White;
     public float Alpha { get; set; } = 1;
 
+    /// <summary>
+    /// The size in which the look is drawn, relative to its usual size. While a look grows or shrinks, the pictures of
+    /// its usual size are stretched, because redrawing them for each size would take too long.
+    /// </summary>
+    public float SizeShare { get; set; } = 1;
+
     /// <summary>Whether the figure faces left.</summary>
     public bool Flip { get; set; }
     public bool HasShadow { get; set; } = true;
@@ -86,8 +98,17 @@ public sealed class SpriteClipPlayer
 
     public bool HasClip(string clipName) => puppet.HasClip(clipName);
 
+    /// <summary>The rest of the last pose. The figure leaves it quickly at first, then more slowly.</summary>
+    PoseTransition Transition => new(lastPose, MathF.Pow(transitionTimeLeft / TransitionTime, 2));
+
     /// <summary>Returns how much higher the tips of ears and hat are than at rest, in units of the drawing.</summary>
-    public float GetHeadRise() => puppet.GetPose("idle").FirstTopOfHead - pose.GetTopOfHead(frame);
+    public float GetHeadRise() => puppet.GetPose("idle").FirstTopOfHead - pose.GetTopOfHead(frame, Transition);
+
+    /// <summary>Returns the box around the figure, relative to the ground point, in units of the drawing.</summary>
+    public Box GetBounds() => pose.GetBounds(frame, Transition);
+
+    /// <summary>Returns by how much the current clip enlarges the whole figure; 1 for its usual size.</summary>
+    public float GetGrowth() => pose.GetGrowth(frame, Transition);
 
     /// <summary>
     /// Starts a clip at a frame. If <paramref name="loops"/> is null, the clip's file decides whether it loops. Returns
@@ -96,7 +117,13 @@ public sealed class SpriteClipPlayer
     public bool Play(string clipName, float firstFrame = 0, bool? loops = null)
     {
         if (puppet.FindClip(clipName) is not { } newClip) return false;
-        pose = puppet.GetPose(clipName);
+        var newPose = puppet.GetPose(clipName);
+        if (hasMoved && puppet.HasBody)
+        {
+            lastPose = pose.GetJointPositions(frame, Transition, newPose);
+            transitionTimeLeft = TransitionTime;
+        }
+        pose = newPose;
         clip = newClip;
         ClipName = clipName;
         Loops = loops ?? newClip.Loops;
@@ -107,6 +134,8 @@ public sealed class SpriteClipPlayer
 
     public void Update(float time)
     {
+        hasMoved = true;
+        transitionTimeLeft = Math.Max(0, transitionTimeLeft - time);
         if (clip == null || IsPaused || IsEnded) return;
         int previousFrame = (int)frame;
         frame += time * clip.Fps * Rate;
@@ -139,9 +168,10 @@ public sealed class SpriteClipPlayer
         if (alpha <= .003f) return;
         float pixels = MathF.Sqrt(Math.Abs(transform.GetDeterminant())) * painter.PixelsPerUnit;
         if (pixels < .001f) return;
+        pixels /= SizeShare;
         var pictures = painter.Parts.Get(puppet, pixels);
         string? face = Face != null && puppet.HasPart(Face) ? Face : null;
-        foreach (ref readonly var part in pose.PlaceParts(frame, HasShadow, face))
+        foreach (ref readonly var part in pose.PlaceParts(frame, Transition, HasShadow, face))
         {
             var box = part.Part.Bounds;
             bool isOtherLayer = layer != EffectLayer.All && (layer == EffectLayer.Above) != part.Part.IsAbove;

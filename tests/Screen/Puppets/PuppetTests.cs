@@ -99,6 +99,22 @@ public sealed class PuppetTests : IDisposable
     }
 
     [Fact]
+    public void Figure_moves_smoothly_from_its_last_pose_into_the_next_clip()
+    {
+        var clipPlayer = new SpriteClipPlayer(files.Get("puppets/cat"), "walk");
+        clipPlayer.Update(.7f);
+        var lastPose = clipPlayer.GetBounds();
+        clipPlayer.Play("attack");
+        Assert.Equal(lastPose, clipPlayer.GetBounds());
+        clipPlayer.IsPaused = true;                                       // a stunned figure doesn't stop halfway
+        clipPlayer.Update(.03f);
+        Assert.NotEqual(lastPose, clipPlayer.GetBounds());
+        Assert.NotEqual(clipPlayer.Puppet.GetBounds("attack"), clipPlayer.GetBounds());
+        clipPlayer.Update(.1f);
+        Assert.Equal(clipPlayer.Puppet.GetBounds("attack"), clipPlayer.GetBounds());
+    }
+
+    [Fact]
     public void Effects_of_a_hero_have_the_colours_of_the_skin()
     {
         string fx = Directory.CreateDirectory(Path.Combine(folder.FullName, "heroes", "tom", "fx")).FullName;
