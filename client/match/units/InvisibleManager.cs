@@ -10,7 +10,11 @@ public sealed class InvisibleManager : Component
 {
     const float InvisibleAlpha = .5f, OwnBushAlpha = .75f;
 
+    /// <summary>Seconds in which a unit changes from opaque to fully transparent, or back.</summary>
+    const float FadeTime = .15f;
+
     AnimationSystem? animation;
+    float alpha = 1;
 
     EntityView View => (EntityView)Node;
 
@@ -20,20 +24,20 @@ public sealed class InvisibleManager : Component
     {
         if (!View.Has<CharacterData>() || ForOfWar.Instance is not { } fog) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        var clip = View.ClipPlayer!;
-        bool isInvisible = unit.Invisible.IsInvisible;
-        if (isInvisible && unit.TeamID != fog.teamID)
-        {
-            clip.Alpha = MatchSimulation.IsWatching ? InvisibleAlpha : 0;
-            return;
-        }
+        bool isHiddenOpponent = unit.Invisible.IsInvisible && unit.TeamID != fog.teamID;
         // An ability may show something else instead of the hero.
-        if (animation == null || animation.isHide) return;
-        if (isInvisible || unit.InTheGrass)
-        {
-            bool isOwnHeroInBush = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true);
-            clip.Alpha = isOwnHeroInBush ? OwnBushAlpha : InvisibleAlpha;
-        }
-        else if (!animation.IsFading) clip.Alpha = 1;
+        if (!isHiddenOpponent && (animation == null || animation.isHide)) return;
+        float step = EntityViews.Instance!.HasJumped ? 1 : time / FadeTime;
+        alpha += Math.Clamp((isHiddenOpponent ? OpponentAlpha : GetAlpha(unit)) - alpha, -step, step);
+        if (alpha < 1 || animation is not { IsFading: true }) View.ClipPlayer!.Alpha = alpha;
+    }
+
+    /// <summary>Opacity of invisible opponents. Spectators see everybody.</summary>
+    static float OpponentAlpha => MatchSimulation.IsWatching ? InvisibleAlpha : 0;
+
+    float GetAlpha(in CharacterData unit)
+    {
+        if (unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true)) return OwnBushAlpha;
+        return unit.InTheGrass || unit.Invisible.IsInvisible ? InvisibleAlpha : 1;
     }
 }

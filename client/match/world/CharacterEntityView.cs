@@ -67,6 +67,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsBuilding => Type is UnitType.Tower or UnitType.Base;
 
+    internal override bool IsTranslucent =>
+        ClipPlayer != null && !IsReplacedByEffect && !IsBuilding && FigureAlpha is > 0 and < 1;
+
     bool IsLocalHero => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
 
     bool IsBodyShown => LookAlpha > 0 && ClipPlayer is { Alpha: > 0 } && !IsReplacedByEffect && !IsBodyHidden

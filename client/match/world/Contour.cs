@@ -10,22 +10,15 @@ sealed class Contour(EntityView hero)
     /// around the gold.
     /// </summary>
     const float GoldWidth = 5, InkWidth = 7.5f;
-    static readonly Color goldColour = new(255, 214, 64), inkColour = new(44, 24, 56);
-    static readonly Vector2[] directions = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
+    static readonly (float, Color)[] rings = [(InkWidth, new(44, 24, 56)), (GoldWidth, new(255, 214, 64))];
 
     /// <summary>
     /// How far the hero may reach beyond its pose, for example when it leans after a hit, as a share of the picture.
     /// </summary>
     const float Margin = .12f;
 
-    /// <summary>
-    /// A hero that has grown by up to this factor fits into the picture. A larger hero is drawn smaller in the picture,
-    /// and the picture is enlarged on the screen.
-    /// </summary>
-    const float MaxScale = 1.2f;
-
     int figureNumber = -1;
-    Vector2 feetInFigure;
+    FigurePlace place;
 
     /// <summary>
     /// The part of the picture that contains the hero, as shares of its size. Drawing the whole picture would cost
@@ -33,33 +26,29 @@ sealed class Contour(EntityView hero)
     /// </summary>
     Box drawnArea;
 
-    /// <summary>Factor by which the picture is enlarged on the screen.</summary>
-    float Size => Math.Max(1, hero.LookScale / EntityView.HeroScale / MaxScale);
-
     /// <summary>Draws the hero's silhouette into a separate picture.</summary>
     internal void DrawSeparately(Painter painter)
     {
         figureNumber = painter.BeginFigure(out var corner);
         if (figureNumber < 0) return;
-        float originalScale = hero.LookScale;
-        hero.LookScale /= Size;
-        feetInFigure = hero.PlaceInFigure(out var area);
-        drawnArea = (area * (1 / EntityView.GetFigureSize(hero.World))).Enlarge(Margin).Intersect(new(0, 0, 1, 1));
-        hero.DrawSolid(painter, corner + feetInFigure, hasShadow: false);
-        hero.LookScale = originalScale;
+        place = hero.PlaceInFigure();
+        drawnArea = (place.Area * (1 / EntityView.GetFigureSize(hero.World))).Enlarge(Margin)
+            .Intersect(new(0, 0, 1, 1));
+        hero.DrawSolid(painter, corner, place, hasShadow: false);
         painter.TintFigure(corner, Color.White);
     }
 
-    /// <summary>Draws the outline: the hero's silhouette, shifted in several directions, behind the hero.</summary>
+    /// <summary>Composes the outline from the silhouette.</summary>
+    internal void Compose(Painter painter)
+    {
+        // Heroes that are drawn separately are translucent. The gold would show through and change their colours.
+        if (figureNumber >= 0) painter.ComposeOutline(figureNumber, drawnArea, rings, hero.IsDrawnSeparately);
+    }
+
+    /// <summary>Draws the outline behind the hero.</summary>
     internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
         if (figureNumber < 0) return;
-        feet -= feetInFigure * Size;
-        foreach (var direction in directions)
-            painter.DrawFigure(figureNumber, feet + direction * InkWidth, inkColour * alpha, drawnArea, Size);
-        foreach (var direction in directions)
-            painter.DrawFigure(figureNumber, feet + direction * GoldWidth, goldColour * alpha, drawnArea, Size);
-        // Otherwise the gold would show through a translucent hero and change its colours.
-        if (alpha < 1) painter.DrawFigure(figureNumber, feet, Color.White * alpha, drawnArea, Size);
+        painter.DrawOutline(feet - place.Feet * place.Size, drawnArea, InkWidth, alpha, place.Size);
     }
 }

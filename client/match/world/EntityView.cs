@@ -12,6 +12,14 @@ namespace Velmora.Client.Match;
 public readonly record struct EntityTransform(Vector2 Position, Vector2 UninterpolatedPosition,
     Vector2 ErrorCorrection);
 
+/// <summary>The place of a figure in its separate picture, in canvas units.</summary>
+/// <param name="Feet">position of the feet</param>
+/// <param name="Area">the area that the figure covers</param>
+/// <param name="Size">
+/// factor by which the picture is enlarged on the screen, because the figure is too large for it
+/// </param>
+readonly record struct FigurePlace(Vector2 Feet, Box Area, float Size);
+
 /// <summary>
 /// Shows one entity of the match. Components add its behaviour. Child nodes are positioned relative to the point on
 /// which the entity stands.
@@ -187,10 +195,12 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         else if (!IsBehindObstacle) DrawFlattened(painter, FigureAlpha);
     }
 
-    void Draw(Painter painter, Vector2 feet, float alpha, bool castsShadow = true)
+    /// <param name="size">scale, relative to the size on the screen</param>
+    void Draw(Painter painter, Vector2 feet, float alpha, bool castsShadow = true, float size = 1)
     {
-        float density = Density * ArrivedShare;
-        ClipPlayer!.Flip = FaceRight == World.IsMirrored;
+        float density = Density * ArrivedShare * size;
+        ClipPlayer!.SizeShare = ArrivedShare * size * MathF.Sqrt(Math.Abs(Stretch.X * Stretch.Y));
+        ClipPlayer.Flip = FaceRight == World.IsMirrored;
         ClipPlayer.HasShadow = castsShadow && HasShadow && Height <= 0;
         ClipPlayer.Tint = HitStrength == 0 ? Color.White
             : Color.Lerp(Color.White, hitTint, Math.Abs(HitStrength) * Redness);
@@ -198,7 +208,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
         float hitStrength = World.IsMirrored ? -HitStrength : HitStrength;
         if (LookScale > HeroScale) hitStrength = 0;         // buildings and heroes that have grown don't lean
         if (Rotation != 0 || hitStrength != 0) transform *= Matrix3x2.CreateRotation(Rotation + hitStrength * Lean);
-        feet.X += hitStrength * Push * World.Unit;
+        feet.X += hitStrength * Push * World.Unit * size;
         transform *= Matrix3x2.CreateTranslation(feet);
         ClipPlayer.Draw(painter, transform, alpha: alpha);
         if (Flash <= 0) return;
@@ -210,7 +220,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     // ---- translucent figures: drawn to a picture first, because their parts would be visible through each other
 
     int figureNumber = -1;
-    Vector2 feetInFigure;
+    FigurePlace figurePlace;
 
     /// <summary>Whether an obstacle hides the view, so that it must be drawn over the obstacle.</summary>
     internal virtual bool IsBehindObstacle => false;
@@ -223,8 +233,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     internal virtual Contour? UpdateContour() => null;
 
     /// <summary>Whether the figure is drawn to a separate picture first, because it is translucent.</summary>
-    internal virtual bool IsTranslucent => ClipPlayer != null && !IsReplacedByEffect && LookScale <= HeroScale
-        && FigureAlpha is > 0 and < 1;
+    internal virtual bool IsTranslucent => false;
 
     /// <summary>Opacity of a translucent figure.</summary>
     protected float FigureAlpha => LookAlpha * ClipPlayer!.Alpha * (1 - DeathFade * (1 - DeadAlpha));
@@ -239,21 +248,25 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     internal static float GetFigureSize(World world) =>
         MaxFigureSize * HeroScale * world.Unit / World.PixelsPerUnit;
 
+    /// <summary>Factor between two sizes in which figures are drawn if they are too large for the square.</summary>
+    const float FigureSizeStep = 1.25f;
+
     /// <summary>
-    /// Returns the position of the feet in that square. A pose that reaches far to one side, such as a thrust with a
-    /// spear, is moved to the other side.
+    /// Returns the place of the figure in that square. A pose that reaches far to one side, such as a thrust with a
+    /// spear, is moved to the other side. A hero that has grown is drawn smaller.
     /// </summary>
-    /// <param name="area">the part of the square that the figure covers</param>
-    internal Vector2 PlaceInFigure(out Box area)
+    internal FigurePlace PlaceInFigure()
     {
         float size = GetFigureSize(World);
-        var figure = ClipPlayer!.Puppet.GetBounds(ClipPlayer.ClipName, ClipPlayer.Frame) * Density;
+        var figure = ClipPlayer!.GetBounds() * Density;
+        float enlargement = 1;
+        while (Math.Max(figure.Width, figure.Height) > size * enlargement) enlargement *= FigureSizeStep;
+        figure *= 1 / enlargement;
         if (FaceRight == World.IsMirrored) figure = figure with { X = -figure.Right };
         var usualFeet = new Vector2(.5f, .75f) * size;
         var feet = Vector2.Max(Vector2.Min(usualFeet, new(size - figure.Right, size - figure.Bottom)),
             -figure.Position);
-        area = new(feet + figure.Position, figure.Size);
-        return feet;
+        return new(feet, new(feet + figure.Position, figure.Size), enlargement);
     }
 
     /// <summary>Draws the figure into a separate picture.</summary>
@@ -261,17 +274,18 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     {
         figureNumber = painter.BeginFigure(out var corner);
         if (figureNumber < 0) return;
-        feetInFigure = PlaceInFigure(out _);
-        DrawSolid(painter, corner + feetInFigure, IsTranslucent && DeathFade == 0);
+        figurePlace = PlaceInFigure();
+        DrawSolid(painter, corner, figurePlace, IsTranslucent && DeathFade == 0);
         if (DeathFade > 0) painter.TintFigure(corner, deadTint * DeathFade);
     }
 
-    /// <summary>Draws the figure fully opaque.</summary>
-    internal void DrawSolid(Painter painter, Vector2 feet, bool hasShadow)
+    /// <summary>Draws the figure fully opaque into a separate picture.</summary>
+    /// <param name="corner">the upper left corner of that picture</param>
+    internal void DrawSolid(Painter painter, Vector2 corner, in FigurePlace place, bool hasShadow)
     {
         float alpha = ClipPlayer!.Alpha;
         ClipPlayer.Alpha = 1;
-        Draw(painter, feet, 1, hasShadow);
+        Draw(painter, corner + place.Feet, 1, hasShadow, 1 / place.Size);
         ClipPlayer.Alpha = alpha;
     }
 
@@ -283,7 +297,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
             Draw(painter, Feet, alpha, castsShadow: false);
             return;
         }
-        painter.DrawFigure(figureNumber, Feet - feetInFigure, alpha, HeadAlpha, feetInFigure.Y - Chin * World.Unit);
+        var (feet, _, size) = figurePlace;
+        float chin = Chin * World.Unit * LookScale / HeroScale / size;
+        painter.DrawFigure(figureNumber, Feet - feet * size, alpha, HeadAlpha, feet.Y - chin, size);
     }
 
     /// <summary>Draws what floats above all units.</summary>

@@ -31,6 +31,7 @@ public sealed class World : Node
     /// </summary>
     readonly List<(float SortingY, int Index)> drawingOrder = [];
     SpriteClipPlayer? shadow;
+    Contour? localContour;                              // the outline of the local hero, if it is visible
 
     /// <summary>The ground point in the middle of the window.</summary>
     public Vector2 Center;
@@ -186,10 +187,13 @@ public sealed class World : Node
     void DrawFiguresSeparately(Painter painter)
     {
         bool hasBegun = false;
+        localContour = null;
         // Heroes come first, because there isn't room for a whole wave of minions that appears from the fog.
         DrawSeparately(painter, isHero: true, ref hasBegun);
         DrawSeparately(painter, isHero: false, ref hasBegun);
-        if (hasBegun) painter.EndFigures();
+        if (!hasBegun) return;
+        localContour?.Compose(painter);
+        painter.EndFigures();
     }
 
     void DrawSeparately(Painter painter, bool isHero, ref bool hasBegun)
@@ -201,6 +205,7 @@ public sealed class World : Node
             if (!view.IsDrawnSeparately && contour == null) continue;
             if (!hasBegun) painter.BeginFigures(EntityView.GetFigureSize(this));
             hasBegun = true;
+            localContour ??= contour;
             contour?.DrawSeparately(painter);
             if (view.IsDrawnSeparately) view.DrawSeparately(painter);
         }

@@ -22,7 +22,13 @@ public sealed partial class Painter
         AlphaSourceBlend = Blend.Zero, AlphaDestinationBlend = Blend.One
     };
 
-    RenderTarget2D? sheet;
+    static readonly BlendState eraseFigure = new()
+    {
+        ColorSourceBlend = Blend.Zero, ColorDestinationBlend = Blend.InverseSourceAlpha,
+        AlphaSourceBlend = Blend.Zero, AlphaDestinationBlend = Blend.InverseSourceAlpha
+    };
+
+    RenderTarget2D? sheet, outline;
     RenderTargetBinding[] previousTargets = [];     // restored after the figures have been drawn
     int cellSize, figureCount;
 
@@ -32,22 +38,27 @@ public sealed partial class Painter
     {
         Flush();
         cellSize = (int)MathF.Ceiling(size * PixelsPerUnit);
-        if (sheet?.Width != cellSize * Columns)
-        {
-            sheet?.Dispose();
-            sheet = new RenderTarget2D(device, cellSize * Columns, cellSize * (MaxFigures / Columns),
-                false, SurfaceFormat.Color, DepthFormat.None).UseBgra();
-        }
         if (previousTargets.Length != device.RenderTargetCount)
             previousTargets = new RenderTargetBinding[device.RenderTargetCount];
         device.GetRenderTargets(previousTargets);
-        device.SetRenderTarget(sheet);
-        device.Clear(Color.Transparent);
         clips.Push(clip);
         clips.Push(window);
-        clip = window = new(0, 0, sheet.Width, sheet.Height);
-        SetDeviceState();
+        DrawTo(ref sheet, cellSize * Columns, cellSize * (MaxFigures / Columns));
         figureCount = 0;
+    }
+
+    /// <summary>Draws to an empty texture of this size from now on.</summary>
+    void DrawTo(ref RenderTarget2D? target, int width, int height)
+    {
+        if (target?.Width != width || target.Height != height)
+        {
+            target?.Dispose();
+            target = new RenderTarget2D(device, width, height, false, SurfaceFormat.Color, DepthFormat.None).UseBgra();
+        }
+        device.SetRenderTarget(target);
+        device.Clear(Color.Transparent);
+        clip = window = new(0, 0, width, height);
+        SetDeviceState();
     }
 
     /// <summary>
@@ -84,23 +95,66 @@ public sealed partial class Painter
         SetDeviceState();
     }
 
-    /// <summary>Draws a figure in another colour.</summary>
-    /// <param name="part">the part of the figure's cell to draw; the whole cell is (0, 0, 1, 1)</param>
-    /// <param name="size">scale, relative to the size in which the figure was drawn</param>
-    public void DrawFigure(int number, Vector2 position, Color tint, Box part, float size)
+    /// <summary>
+    /// Composes the outline of a figure from rings around it, the outermost one first. Call this after all figures, and
+    /// before <see cref="EndFigures"/>. The figures can't change any more then.
+    /// </summary>
+    /// <param name="number">a figure that was tinted white</param>
+    /// <param name="area">
+    /// the part of the figure's cell that contains the figure; the whole cell is (0, 0, 1, 1)
+    /// </param>
+    /// <param name="isHollow">whether the outline ends at the figure's edge, so that it can't show through</param>
+    public void ComposeOutline(int number, Box area, ReadOnlySpan<(float Width, Color Colour)> rings, bool isHollow)
     {
-        if (sheet == null) return;
-        Vector2 cells = new(Columns, MaxFigures / Columns), first = new(number % Columns, number / Columns);
-        var end = part.Position + part.Size;
+        Flush();
+        int margin = GetOutlineMargin(rings[0].Width);
+        DrawTo(ref outline, cellSize + margin * 2, cellSize + margin * 2);
+        foreach (var (width, colour) in rings)
+            foreach (var direction in diagonals) DrawSilhouette(direction * width * PixelsPerUnit, colour);
+        if (!isHollow) return;
+        Flush();
+        device.BlendState = eraseFigure;
+        DrawSilhouette(Vector2.Zero, Color.White);
+        Flush();
+        device.BlendState = BlendState.AlphaBlend;
+
+        void DrawSilhouette(Vector2 offset, Color colour)
+        {
+            Vector2 cells = new(Columns, MaxFigures / Columns), cell = new(number % Columns, number / Columns);
+            var start = new Vector2(margin + MathF.Round(offset.X), margin + MathF.Round(offset.Y));
+            var (from, to) = (start + area.Position * cellSize, start + (area.Position + area.Size) * cellSize);
+            var (uv, uvEnd) = ((cell + area.Position) / cells, (cell + area.Position + area.Size) / cells);
+            DrawQuad(sheet!, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), colour, colour);
+        }
+    }
+
+    static readonly Vector2[] diagonals = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
+
+    int GetOutlineMargin(float width) => (int)MathF.Ceiling(width * PixelsPerUnit);
+
+    /// <summary>Draws the outline that was composed for this rendered frame.</summary>
+    /// <param name="position">upper left corner of the figure's cell</param>
+    /// <param name="area">the part of the cell that contains the figure</param>
+    /// <param name="width">width of the outermost ring</param>
+    /// <param name="size">scale, relative to the size in which the figure was drawn</param>
+    public void DrawOutline(Vector2 position, Box area, float width, float alpha, float size)
+    {
+        if (outline == null) return;
+        int margin = GetOutlineMargin(width);
         var corner = new Vector2(MathF.Round(position.X * PixelsPerUnit), MathF.Round(position.Y * PixelsPerUnit));
-        var (from, to) = (corner + part.Position * cellSize * size, corner + end * cellSize * size);
-        var (uv, uvEnd) = ((first + part.Position) / cells, (first + end) / cells);
-        DrawQuad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
+        // The rings extend beyond the area on all sides.
+        var from = area.Position * cellSize;
+        var to = (area.Position + area.Size) * cellSize + new Vector2(margin * 2);
+        var (start, end) = (corner + (from - new Vector2(margin)) * size, corner + (to - new Vector2(margin)) * size);
+        DrawQuad(outline, start.X, start.Y, end.X, end.Y,
+            new(from.X / outline.Width, from.Y / outline.Height, to.X / outline.Width, to.Y / outline.Height),
+            Color.White * alpha, Color.White * alpha);
     }
 
     /// <summary>Draws a figure. Its head can be more opaque than the rest.</summary>
-    /// <param name="neck">distance from the upper edge to the end of the head, in canvas units</param>
-    public void DrawFigure(int number, Vector2 position, float alpha, float head, float neck)
+    /// <param name="neck">distance from the upper edge of the cell to the end of the head, in canvas units</param>
+    /// <param name="size">scale, relative to the size in which the figure was drawn</param>
+    public void DrawFigure(int number, Vector2 position, float alpha, float head, float neck, float size = 1)
     {
         if (sheet == null) return;
         float x = MathF.Round(position.X * PixelsPerUnit), y = MathF.Round(position.Y * PixelsPerUnit);
@@ -115,8 +169,10 @@ public sealed partial class Painter
         DrawPart(end, end + fadeHeight, head, alpha);
         DrawPart(end + fadeHeight, cellSize, alpha, alpha);
 
-        void DrawPart(float from, float to, float top, float low) => DrawQuad(sheet, x, y + from, x + cellSize, y + to,
-            new(column / Columns, (row + from / cellSize) / rows, (column + 1) / Columns, (row + to / cellSize) / rows),
-            Color.White * top, Color.White * low);
+        void DrawPart(float from, float to, float top, float low) =>
+            DrawQuad(sheet, x, y + from * size, x + cellSize * size, y + to * size,
+                new(column / Columns, (row + from / cellSize) / rows, (column + 1) / Columns,
+                    (row + to / cellSize) / rows),
+                Color.White * top, Color.White * low);
     }
 }

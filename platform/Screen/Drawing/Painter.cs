@@ -245,5 +245,6 @@ public sealed partial class Painter : IDisposable
         effect.Dispose();
         scissorState.Dispose();
         sheet?.Dispose();
+        outline?.Dispose();
     }
 }

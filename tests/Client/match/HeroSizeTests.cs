@@ -17,7 +17,30 @@ public sealed class HeroSizeTests
         Assert.Equal(2.85f, GetSize(), .01f);
     }
 
-    /// <summary>Parts that don't fit are missing when a hero is translucent or behind a building.</summary>
+    [Fact]
+    public void Heroes_that_have_grown_fit_into_their_separate_pictures()
+    {
+        foreach (string hero in (string[])["shidun", "rongrong"])
+        {
+            using var match = new TestMatch(hero);
+            var view = match.View(match.Me);
+            float size = EntityView.GetFigureSize(view.World);
+            match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 17000;
+            match.Frame.Get<CharacterData>(match.Me).IsSecondForm = hero == "rongrong";
+            match.Run(.1f);
+            Assert.InRange(view.LookScale, EntityView.HeroScale * 1.5f, 1);
+            foreach (string clip in view.ClipPlayer!.Puppet.ClipNames)
+            {
+                view.ClipPlayer.Play(clip);
+                match.Run(.1f);
+                var area = view.PlaceInFigure().Area;
+                Assert.True(area is { X: >= -1, Y: >= -1 } && area.Right <= size + 1 && area.Bottom <= size + 1,
+                    $"{hero} {clip}: {area}");
+            }
+        }
+    }
+
+    /// <summary>Larger poses are drawn smaller and stretched, which blurs them.</summary>
     [Fact]
     public void Every_pose_of_every_hero_fits_into_its_separate_picture()
     {
@@ -32,7 +55,7 @@ public sealed class HeroSizeTests
                     if (look.GetBounds(clip, frame) is { Width: > size } or { Height: > size })
                         tooLargePoses.Add($"{hero} {clip}");
         }
-        // Fluff grows far beyond its usual size in this clip. Only the rim of its light is missing.
+        // Fluff grows far beyond its usual size in this clip.
         Assert.Equal(["rongrong skill_3_start"], tooLargePoses);
     }
 }

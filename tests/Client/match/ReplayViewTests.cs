@@ -46,8 +46,11 @@ public sealed class ReplayViewTests
         var root = scene.Root;
         test.Run(8, 1 / 60f);
         var hiddenHero = GameManager.EnemyHeroes[0];
-        MatchSimulation.Predicted!.Get<CharacterData>(hiddenHero).Invisible.IsInvisible = true;
-        test.Run(.001f, .001f);
+        for (int i = 0; i < 90; i++)                                       // each tick makes the hero visible again
+        {
+            MatchSimulation.Predicted!.Get<CharacterData>(hiddenHero).Invisible.IsInvisible = true;
+            test.Run(.001f, .001f);
+        }
         Assert.Equal(.5f, GameManager.GetEntityTransform(hiddenHero)!.ClipPlayer!.Alpha);
         var followedHeroes = new List<int>();
         ref var scores = ref MatchSimulation.Verified!.Global.TeamScores;
