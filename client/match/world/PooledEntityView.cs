@@ -42,9 +42,6 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     const float LineLength = 280;               // length of the drawing of a line, in drawing units
     const float MarkStep = 44;                  // distance between two marks above a unit, in canvas units
 
-    // Effects are drawn directly. They must not take the few places for separate pictures from heroes.
-    internal override bool IsTranslucent => false;
-
     BackPart? backPart;
 
     public EffectKind Kind;
@@ -60,6 +57,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
             carrier?.Effects.Remove(this);
             carrier = value;
             carrier?.Effects.Add(this);
+            sizeOnUnit = 0;
         }
     }
 
@@ -117,7 +115,28 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         }
         Ground = Carrier.Ground;
         Height = Carrier.Height;
-        if (Kind == EffectKind.OnUnit) LookScale = Carrier.LookScale;
+        if (Kind == EffectKind.OnUnit) FollowSize();
+    }
+
+    /// <summary>How fast an effect adapts to the size of its unit, per second.</summary>
+    const float SizeFollowRate = 14;
+
+    /// <summary>Scale in which the effect on a unit is drawn; 0 before its first frame.</summary>
+    float sizeOnUnit;
+
+    /// <summary>Scale in which an effect that surrounds a unit is drawn.</summary>
+    internal float ShownSize => sizeOnUnit > 0 ? sizeOnUnit : LookScale;
+
+    /// <summary>
+    /// Adapts the effect to the size of its unit. While the unit changes into another form, the clip enlarges it, and
+    /// then another drawing replaces it. The effect changes its size smoothly.
+    /// </summary>
+    void FollowSize()
+    {
+        LookScale = Carrier!.LookScale;
+        float unitSize = LookScale * (Carrier.ClipPlayer?.GetGrowth() ?? 1);
+        float share = sizeOnUnit == 0 ? 1 : Math.Min(1, Scene!.App.FrameTime * SizeFollowRate);
+        sizeOnUnit += (unitSize - sizeOnUnit) * share;
     }
 
     /// <summary>
@@ -198,6 +217,15 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
             default:
                 if (Kind == EffectKind.Pickup && Height > 0)
                     World.DrawShadow(painter, Ground, LookScale / 2, LookAlpha);
+                if (Kind == EffectKind.OnUnit)
+                {
+                    density *= ShownSize / LookScale;
+                    // Up to this factor, the pictures for a hero are still sharp when they are enlarged.
+                    const float maxEnlargement = 2.5f;
+                    float preparedSize = HeroScale;
+                    while (ShownSize > preparedSize * maxEnlargement) preparedSize *= maxEnlargement;
+                    ClipPlayer.SizeShare = ShownSize / preparedSize;
+                }
                 DrawLayer(painter, Matrix3x2.CreateScale(density * Stretch.X, density * Stretch.Y), feet, layer);
                 break;
         }

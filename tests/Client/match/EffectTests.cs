@@ -105,6 +105,29 @@ public sealed class EffectTests : IDisposable
     }
 
     [Fact]
+    public void Effect_on_a_hero_grows_evenly_while_the_hero_changes_its_form()
+    {
+        using var match = new TestMatch("rongrong");
+        var effect = PooledEntityViewUpdater.Instance!.ShowEffect("slow", match.View(match.Me));
+        match.RaiseEvent(new EventPlayCompositeAnimation
+        {
+            Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.Start,
+            AnimationTime = Fp.Half
+        });
+        float lastSize = effect.ShownSize, largestStep = 1;
+        for (int frame = 0; frame < 60; frame++)
+        {
+            match.Frame.Get<CharacterData>(match.Me).IsSecondForm = frame >= 30;
+            match.Run(1 / 60f);
+            largestStep = Math.Max(largestStep, effect.ShownSize / lastSize);
+            lastSize = effect.ShownSize;
+        }
+        Assert.Equal(match.View(match.Me).LookScale, lastSize, .01f);
+        Assert.InRange(lastSize, EntityView.HeroScale * 1.5f, 1);
+        Assert.InRange(largestStep, 1, 1.2f);
+    }
+
+    [Fact]
     public void Arc_comes_down_in_the_given_time()
     {
         var arc = Arc.CreateThrow(distance: 10, time: .5f, gravityFactor: 1);

@@ -41,7 +41,8 @@ public sealed class EmoticonCat : Component
         var puppet = view.Scene!.App.PuppetFiles.Get("puppets/" + iconParts[1]);
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
         {
-            ClipPlayer = new SpriteClipPlayer(puppet), LookScale = 0, SortingOffset = 1, HasShadow = false,
+            ClipPlayer = new SpriteClipPlayer(puppet), LookScale = Size, ArrivedShare = 0, SortingOffset = 1,
+            HasShadow = false,
         });
         cat.Attach(new EmoticonCat(view, iconParts[2])).Init();
     }
@@ -61,7 +62,7 @@ public sealed class EmoticonCat : Component
 
     void Grow(float share)
     {
-        View.LookScale = Size * Math.Max(0, share);
+        View.ArrivedShare = Math.Max(0, share);
         offset = Vector2.Lerp(startOffset, endOffset, share);
     }
 
