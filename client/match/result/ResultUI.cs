@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Screen.Motion;
+using Velmora.Screen.Puppets;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;
@@ -58,6 +59,7 @@ public sealed class ResultUI(GameScene match) : Component
             ? palacePosition1 : palacePosition0);
         match.HideControls();
         title = App.Screens.Build(hasWon ? "victory" : "defeat");
+        PrepareHeroes(title.Find("heroes"));
         light = match.Root.Add(title.Find("dusk"));
         App.Tweens.Run(light, LightTime, t => light.Alpha = WeakLightAlpha * t);
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
@@ -131,14 +133,29 @@ public sealed class ResultUI(GameScene match) : Component
         }
     }
 
+    /// <summary>Returns the drawings of the viewer's team. The local hero comes first.</summary>
+    Puppet[] GetTeam()
+    {
+        var localHero = GameManager.GetLocalPlayer();
+        var teamMates = GameManager.Heroes.Where(hero => hero != localHero && !GameManager.EnemyHeroes.Contains(hero));
+        return [.. teamMates.Prepend(localHero)
+            .Select(hero => App.PuppetFiles.Get("puppets/" + HeroLooks.GetDrawing(hero)))];
+    }
+
+    /// <summary>Prepares the large pictures of the heroes while the palace falls.</summary>
+    void PrepareHeroes(Node places)
+    {
+        var team = GetTeam();
+        for (int i = 0; i < team.Length && places.FindOrNull("hero" + i) is { } place; i++)
+            App.Prerenderer.PrepareLook(team[i], place.Size.Y * place.Zoom / PuppetNode.DesignHeight);
+    }
+
     /// <summary>
     /// Shows the viewer's team, with the local hero in the middle. The table contains the clip for each place.
     /// </summary>
     void ShowHeroes(Node places)
     {
-        var localHero = GameManager.GetLocalPlayer();
-        var teamMates = GameManager.Heroes.Where(hero => hero != localHero && !GameManager.EnemyHeroes.Contains(hero));
-        var team = teamMates.Prepend(localHero).ToArray();
+        var team = GetTeam();
         for (int i = 0; places.FindOrNull("hero" + i) is Widget picture; i++)
         {
             if (i >= team.Length)
@@ -147,7 +164,7 @@ public sealed class ResultUI(GameScene match) : Component
                 continue;
             }
             string clip = picture.Look.Split(':')[1];
-            var figure = PuppetNode.Replace(picture, App.PuppetFiles.Get("puppets/" + HeroLooks.GetDrawing(team[i])));
+            var figure = PuppetNode.Replace(picture, team[i]);
             figure.ClipPlayer.Play(clip, loops: true);
         }
         ShowFaces(places);

@@ -16,6 +16,8 @@ public sealed unsafe partial class AnimationSystem
     /// <summary>Seconds for which a tower collapses before dust appears, and the radius of the dust.</summary>
     const float CollapseTime = .75f, DustRadius = 3.2f;
 
+    internal const float DustScale = DustRadius * World.PixelsPerUnit / PooledEntityView.AreaRadius;
+
     /// <summary>
     /// The clouds of dust, which appear from bottom to top: seconds between two clouds, offset to the side, size and
     /// spacing.

@@ -21,8 +21,11 @@ public sealed unsafe partial class AnimationSystem : Component
     /// <summary>The rate of clips whose ability sets no other rate.</summary>
     const float rateScale = 1;
 
-    /// <summary>Size of a hero's second form, relative to the first.</summary>
-    const float SecondFormSize = 1.7f;
+    /// <summary>
+    /// The end of the names of drawings that show a hero's second form, and the scale of these drawings.
+    /// </summary>
+    internal const string SecondFormSuffix = "_form";
+    internal const float SecondFormScale = EntityView.HeroScale * 1.7f;
 
     /// <summary>Whether the unit is a player's hero, and therefore may be the local hero.</summary>
     public bool playerCharacter { get; private set; }
@@ -192,16 +195,17 @@ public sealed unsafe partial class AnimationSystem : Component
 
     bool IsSecondFormHero => IsContains("skill_3_loop_move");
 
-    bool IsInSecondForm => Clip.Puppet.Name.EndsWith("_form");
+    bool IsInSecondForm => Clip.Puppet.Name.EndsWith(SecondFormSuffix);
 
     /// <summary>Shows the hero's current form. Both forms have a drawing of their own, with the same clips.</summary>
     void ShowForm(bool isSecondForm)
     {
         if (!IsSecondFormHero || isDead || isSecondForm == IsInSecondForm || Clip.ClipName == "skill_3_start") return;
-        string look = isSecondForm ? Clip.Puppet.Name + "_form" : Clip.Puppet.Name[..^"_form".Length];
+        string look = isSecondForm ? Clip.Puppet.Name + SecondFormSuffix
+            : Clip.Puppet.Name[..^SecondFormSuffix.Length];
         if (!App.PuppetFiles.Exists(look)) return;
         Clip.Puppet = App.PuppetFiles.Get(look);
-        View.LookScale = isSecondForm ? EntityView.HeroScale * SecondFormSize : EntityView.HeroScale;
+        View.LookScale = isSecondForm ? SecondFormScale : EntityView.HeroScale;
     }
 
     // ---- in the air

@@ -10,22 +10,15 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class MatchPreloader : Component
 {
-    /// <summary>Drawings that any match shows: buildings, minions, creatures, states and kills.</summary>
+    /// <summary>Effects that any match shows, such as states and kills.</summary>
     static readonly (string Look, float Scale)[] commonLooks =
     [
-        ("battle/tower", .5f), ("battle/tower!", .5f),
-        ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
-        ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f),
-        ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f),
-        ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
         ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f),
-        ("fx/hit_physical", .26f), ("fx/hit_physical", .3f), ("fx/hit_physical", .5f),
-        ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
+        ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
         ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f),
-        ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
-        ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f),
+        ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/rubble", AnimationSystem.DustScale),
         ("fx/respawn", .3f), ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
-        ("fx/slow", .3f), ("fx/slow", .5f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f),
+        ("fx/slow", .3f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f),
         ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
 
@@ -59,7 +52,8 @@ public sealed class MatchPreloader : Component
                 foreach (var equipment in GameData.ShopEquipment) art.ReadPicture("items/" + equipment.Index);
                 return FindLooks(heroes, assets, looks);
             });
-            var setup = MatchSimulation.Session!.Setup;
+            MatchSimulation.Session!.Events.Compile();
+            var setup = MatchSimulation.Session.Setup;
             Task.Run(() => RulesWarmup.Run(setup));
             _ = compileTask.Value;                      // starts it, once per program
         }
@@ -67,7 +61,7 @@ public sealed class MatchPreloader : Component
         {
             isDone = true;
             World.Ground!.Prepare(App.Prerenderer);
-            foreach (var (look, scale) in readTask.Result)
+            foreach (var (look, scale) in readTask.Result.Distinct())
                 App.Prerenderer.PrepareLook(App.PuppetFiles.Get(look), scale * World.DefaultUnit / World.PixelsPerUnit);
         }
     }
@@ -83,6 +77,7 @@ public sealed class MatchPreloader : Component
             if (type.Namespace != typeof(MatchPreloader).Namespace) continue;
             if (!type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate))) RulesWarmup.Compile(type);
         }
+        RulesWarmup.CompileGenerics(typeof(MatchPreloader).Assembly);
     }
 
     static List<MatchHero> FindHeroes(Frame frame)
@@ -151,10 +146,21 @@ public sealed class MatchPreloader : Component
     static List<(string, float)> FindLooks(List<MatchHero> heroes, Assets assets, PuppetFiles puppetFiles)
     {
         var drawings = new List<(string, float)>();
-        foreach (var hero in heroes) drawings.Add(("puppets/" + hero.Look, EntityView.HeroScale));
+        foreach (var hero in heroes)
+        {
+            string drawing = "puppets/" + hero.Look;
+            drawings.Add((drawing, EntityView.HeroScale));
+            string secondForm = drawing + AnimationSystem.SecondFormSuffix;
+            if (puppetFiles.Exists(secondForm)) drawings.Add((secondForm, AnimationSystem.SecondFormScale));
+        }
         drawings.AddRange(commonLooks);
         foreach (var prototype in assets.All<EntityPrototype>())
         {
+            if (PooledEntityViewUpdater.FindMapDrawing(prototype, puppetFiles) is { } mapDrawing)
+            {
+                drawings.Add(mapDrawing);
+                drawings.Add(mapDrawing with { Look = mapDrawing.Look + "!" });
+            }
             string drawing = prototype.GetNote("Look");
             string look = "fx/" + drawing;
             if (drawing == "" || !puppetFiles.Exists(look)) continue;

@@ -96,6 +96,28 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
 
+    static string GetUnitDrawing(UnitType type, string look) => type switch
+    {
+        UnitType.Tower => "battle/tower",
+        UnitType.Base => "battle/base",
+        _ => "puppets/" + look,
+    };
+
+    /// <summary>
+    /// Returns the drawing and the scale of a building, a minion, a creature or an object of the map; null for other
+    /// prototypes.
+    /// </summary>
+    internal static unsafe (string Look, float Scale)? FindMapDrawing(EntityPrototype prototype,
+        PuppetFiles puppetFiles)
+    {
+        string look = prototype.GetNote("Look");
+        if (look.Length == 0) return null;
+        var unit = prototype.Find<CharacterData>();
+        string drawing = unit == null ? "battle/" + look : GetUnitDrawing(unit->Type, look);
+        if (!puppetFiles.Exists(drawing)) return null;
+        return (drawing, unit == null ? ScaleOf(drawing) : ScaleOf(unit->Type));
+    }
+
     /// <summary>
     /// Updates the team colours of all views when the viewer's team changes, for example because the local hero has
     /// just been created.
@@ -186,12 +208,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         string look = prototype.GetNote("Look");
         if (look.Length == 0) return "";
         if (frame.Has<CharacterData>(entity))
-            return frame.Get<CharacterData>(entity).Type switch
-            {
-                UnitType.Tower => "battle/tower",
-                UnitType.Base => "battle/base",
-                _ => "puppets/" + look,
-            };
+            return GetUnitDrawing(frame.Get<CharacterData>(entity).Type, look);
         var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
         if (HasNoEffect(frame, item)) return "";
         return App.PuppetFiles.Exists("fx/" + look) ? "fx/" + GetSkinVariant(look, item.Owner) : "battle/" + look;

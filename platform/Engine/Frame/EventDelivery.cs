@@ -14,7 +14,10 @@ public sealed unsafe class EventDelivery
         public abstract void Deliver(byte* data, bool isCancelled);
         public abstract void Unsubscribe(object owner);
         public abstract void RemoveUnsubscribed();
+        public abstract IEnumerable<Delegate?> GetMethods();
     }
+
+    delegate void DeliverMethod(byte* data, bool isCancelled);
 
     sealed class Channel<T> : Channel where T : unmanaged
     {
@@ -40,6 +43,10 @@ public sealed unsafe class EventDelivery
         }
 
         public override void RemoveUnsubscribed() => Handlers.RemoveAll(static handler => handler.Owner == null);
+
+        public override IEnumerable<Delegate?> GetMethods() =>
+            Handlers.SelectMany(static handler => (Delegate?[])[handler.Raised, handler.Cancelled])
+                .Prepend(new DeliverMethod(Deliver));
     }
 
     /// <summary>The delivered events of one unverified tick.</summary>
@@ -79,6 +86,16 @@ public sealed unsafe class EventDelivery
     public void Unsubscribe(object owner)
     {
         foreach (var channel in channels) channel?.Unsubscribe(owner);
+    }
+
+    /// <summary>
+    /// Returns a task that compiles the delivery of all events that have been subscribed to. Otherwise the first event
+    /// of each type would delay a rendered frame.
+    /// </summary>
+    public Task Compile()
+    {
+        Delegate[] methods = [.. channels.SelectMany(static channel => channel?.GetMethods() ?? []).OfType<Delegate>()];
+        return Task.Run(() => Array.ForEach(methods, static method => RulesWarmup.Compile(method.Method)));
     }
 
     /// <summary>Queues the events that a frame raised in the tick that it has just run.</summary>

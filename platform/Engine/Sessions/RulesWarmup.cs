@@ -27,8 +27,7 @@ public static class RulesWarmup
         {
             foreach (var type in assembly.GetTypes())
                 if (!type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate))) Prepare(type);
-            PrepareGenerics(assembly.ManifestModule, MemberReferences);
-            PrepareGenerics(assembly.ManifestModule, GenericMethods);
+            CompileGenerics(assembly);
         }
         using var frame = setup.FirstFrame();
         foreach (var kind in frame.Kinds)
@@ -60,7 +59,7 @@ public static class RulesWarmup
             if (!method.IsAbstract && !method.ContainsGenericParameters) Compile(method);
     }
 
-    static void Compile(MethodBase method)
+    internal static void Compile(MethodBase method)
     {
         // PrepareMethod compiles a virtual method only if the method has an address.
         if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();
@@ -96,6 +95,12 @@ public static class RulesWarmup
     /// <summary>
     /// Compiles the generic methods that an assembly uses. Its metadata contain them with their type arguments.
     /// </summary>
+    public static void CompileGenerics(Assembly assembly)
+    {
+        PrepareGenerics(assembly.ManifestModule, MemberReferences);
+        PrepareGenerics(assembly.ManifestModule, GenericMethods);
+    }
+
     static void PrepareGenerics(Module module, int table)
     {
         for (int row = 1; ; row++)
