@@ -14,6 +14,7 @@ public sealed class MatchPreloader : Component
     static readonly (string Look, float Scale)[] commonLooks =
     [
         ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f),
+        ("fx/base_shot", .5f), ("fx/base_shot!", .5f), ("fx/armed", .3f),
         ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
         ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f),
         ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/rubble", AnimationSystem.DustScale),

@@ -67,7 +67,7 @@ public sealed class Battlefield
         public void DrawBody(Painter painter)
         {
             var bounds = ScreenBounds;
-            var place = new Box(bounds.Position + world.GetPixelShift(painter), bounds.Size);
+            var place = new Box(bounds.Position + world.PixelShift, bounds.Size);
             if (painter.IsVisible(place)) painter.DrawPicture(GetPicture(painter), place, Color.White, IsFlipped);
         }
     }
@@ -120,7 +120,7 @@ public sealed class Battlefield
     {
         var picture = art.ReadPicture(strip.Drawing);
         float density = world.Unit / World.PixelsPerUnit;
-        var corner = world.Bounds.Position + world.GetPixelShift(painter);
+        var corner = world.Bounds.Position + world.PixelShift;
         float startX = corner.X + world.ToCanvas(new(strip.From, map.Axis)).X;
         float endX = corner.X + world.ToCanvas(new(strip.To, map.Axis)).X;
         float top = corner.Y + world.ToCanvas(new(strip.From, map.Axis)).Y - picture.Size.Y / 2 * density;

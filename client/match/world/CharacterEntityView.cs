@@ -67,6 +67,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsBuilding => Type is UnitType.Tower or UnitType.Base;
 
+    protected override bool IsFixed => IsBuilding;
+
     internal override bool IsTranslucent =>
         ClipPlayer != null && !IsReplacedByEffect && !IsBuilding && FigureAlpha is > 0 and < 1;
 

@@ -136,6 +136,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     /// </summary>
     internal virtual bool BelongsToMap => false;
 
+    /// <summary>Whether the view never moves, like a gate. It then moves with the garden to the pixel.</summary>
+    protected virtual bool IsFixed => Prototype != null;
+
     /// <summary>
     /// Removes the view without a closing clip, because its entity was mispredicted and never existed.
     /// </summary>
@@ -169,7 +172,8 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, ID
     public virtual float BodyAlpha => LookAlpha;
 
     /// <summary>Position of the feet in canvas units of the window.</summary>
-    protected Vector2 Feet => World.ToCanvas(Ground, Height) + World.Bounds.Position;
+    protected Vector2 Feet =>
+        World.ToCanvas(Ground, Height) + World.Bounds.Position + (IsFixed ? World.PixelShift : Vector2.Zero);
 
     /// <summary>Canvas units per drawing unit.</summary>
     protected float Density => LookScale * World.Unit / World.PixelsPerUnit;

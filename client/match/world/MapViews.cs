@@ -52,8 +52,9 @@ public sealed class BushView : EntityView
             for (int i = 0; i < bush.sectionCount; i++)
             {
                 var position = bush.Ground + new Vector2((i - (bush.sectionCount - 1) / 2f) * SectionWidth, 0);
-                bush.ClipPlayer!.Draw(painter, bush.World.ToCanvas(position) + bush.World.Bounds.Position, bush.Density,
-                    layer: layer);
+                var world = bush.World;
+                bush.ClipPlayer!.Draw(painter, world.ToCanvas(position) + world.Bounds.Position + world.PixelShift,
+                    bush.Density, layer: layer);
             }
         }
     }

@@ -42,6 +42,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     const float LineLength = 280;               // length of the drawing of a line, in drawing units
     const float MarkStep = 44;                  // distance between two marks above a unit, in canvas units
 
+    protected override bool IsFixed => false;
+
     BackPart? backPart;
 
     public EffectKind Kind;

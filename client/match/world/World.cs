@@ -91,13 +91,15 @@ public sealed class World : Node
     }
 
     /// <summary>
-    /// Returns the offset that moves the whole garden to whole pixels. If each piece were rounded by itself, the pieces
-    /// would shake against each other while the camera moves.
+    /// The offset that moves the whole garden, with its buildings, to whole pixels. If each piece were rounded by
+    /// itself, the pieces would shake against each other while the camera moves.
     /// </summary>
-    internal Vector2 GetPixelShift(Painter painter)
+    internal Vector2 PixelShift { get; private set; }
+
+    Vector2 GetPixelShift(float pixelsPerUnit)
     {
-        var origin = ToCanvas(Vector2.Zero) * painter.PixelsPerUnit;
-        return (Vector2.Round(origin) - origin) / painter.PixelsPerUnit;
+        var origin = ToCanvas(Vector2.Zero) * pixelsPerUnit;
+        return (Vector2.Round(origin) - origin) / pixelsPerUnit;
     }
 
     internal Vector2 ToGround(Vector2 canvas)
@@ -132,6 +134,7 @@ public sealed class World : Node
         float halfWidth = LocalSize.X / 2 / Unit + Margin;
         // During the opening zoom, parts are already drawn for their final size.
         painter.Parts.Zoom = DefaultUnit / Unit;
+        PixelShift = GetPixelShift(painter.PixelsPerUnit);
         foreach (var child in Children)
             if (child is EntityView { Visible: true } view && Math.Abs(view.Ground.X - Center.X) < halfWidth)
                 views.Add(view);
