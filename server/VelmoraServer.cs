@@ -146,13 +146,17 @@ public sealed class VelmoraServer : IAsyncDisposable
             new FakePublisherService(edition).MapEndpoints(web);
             new FakePaymentGateway(database, payments).MapEndpoints(web);
         }
+        int port = options.Port;
+        var shutdownToken = web.Lifetime.ApplicationStopping;
+        metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
+            () => silo.IsDisconnected);
+        // Already now, because operators look for servers that can't join the others. StartBackgroundTasks adds more.
+        var backgroundTasks = options.AcceptsRemoteClients ? RecordStatus() : Task.CompletedTask;
         await joinTask;              // the first player needs notifications from other servers
         await web.StartAsync();
         var addresses = web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses;
-        int port = new Uri(addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
+        port = new Uri(addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
-        var shutdownToken = web.Lifetime.ApplicationStopping;
-        var backgroundTasks = Task.CompletedTask;               // set by StartBackgroundTasks
         var ready = StartBackgroundTasks();
         return new(database, store, settlements, databaseStart, Close)
         {
@@ -176,15 +180,18 @@ public sealed class VelmoraServer : IAsyncDisposable
             if (database.NewerBackup is { } newerBackup)
                 log.LogWarning("The database is older than its backup copy, which has been kept as {File}",
                     newerBackup);
-            backgroundTasks = Task.WhenAll(roomStore.Run(shutdownToken), giftCodes.Run(shutdownToken), ResumeMatches(),
+            backgroundTasks = Task.WhenAll(backgroundTasks, roomStore.Run(shutdownToken), giftCodes.Run(shutdownToken),
+                ResumeMatches(),
                 new DailyTaskSource(database, seedRows, edition.TaskAddress, options.Clock, log).Run(shutdownToken));
-            metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
-                () => silo.IsDisconnected);
             if (options.AcceptsRemoteClients)
-                backgroundTasks = Task.WhenAll(backgroundTasks,
-                    metrics.Run(database, store, $"{options.PublicHost}:{port}", log, shutdownToken),
-                    PeriodicTask.Run(CompareClocks, clockCheckInterval, "Reading the database's time", options.Clock,
-                        log, shutdownToken));
+                backgroundTasks = Task.WhenAll(backgroundTasks, PeriodicTask.Run(CompareClocks, clockCheckInterval,
+                    "Reading the database's time", options.Clock, log, shutdownToken));
+        }
+
+        async Task RecordStatus()
+        {
+            await databaseStart.Success.WaitAsync(shutdownToken);
+            await metrics.Run(database, store, () => $"{options.PublicHost}:{port}", log, shutdownToken);
         }
 
         async Task<bool> PrepareDatabase()

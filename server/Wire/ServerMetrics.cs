@@ -35,7 +35,7 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     Func<int> players = static () => 0, rooms = static () => 0, matches = static () => 0;
     Func<bool> isCutOff = static () => false;
 
-    /// <summary>Adds what can only be measured once the server has started.</summary>
+    /// <summary>Adds what can only be measured once the server's parts exist.</summary>
     /// <param name="isCutOff">Whether the server can't join the others.</param>
     public void AddSources(Func<int> players, Func<int> rooms, Func<int> matches, Func<bool> isCutOff)
     {
@@ -73,11 +73,13 @@ sealed class ServerMetrics(TimeProvider clock) : IDisposable
     /// Records the server's state regularly. If the server fails, its row stays until another server starts at the same
     /// address.
     /// </summary>
-    public async Task Run(Database database, RowStore store, string address, ILogger log,
+    /// <param name="getAddress">Returns the server's address. It may change until the server listens.</param>
+    public async Task Run(Database database, RowStore store, Func<string> getAddress, ILogger log,
         CancellationToken shutdownToken)
     {
         await PeriodicTask.Run(async () =>
         {
+            string address = getAddress();
             var status = new ServerStatus(address, players(), rooms(), matches(), isCutOff(),
                 responseTimes.Count, responseTimes.GetPercentile(.5), responseTimes.GetPercentile(.99),
                 tickDelays.GetPercentile(.99), errors.Count);

@@ -1,3 +1,6 @@
+using System.Net;
+using System.Net.Sockets;
+
 namespace Velmora.Server.Tests;
 
 public sealed class StatusTests
@@ -44,6 +47,21 @@ public sealed class StatusTests
         await Wait.Until(async () => await Status() != "");
         server.Dispose();
         Assert.Contains("hasn't reported since", await Status(later: 2 * ServerMetrics.OfflineTimeout));
+    }
+
+    [PostgresFact]
+    public async Task Status_command_shows_a_server_that_has_never_joined_the_others()
+    {
+        await using var servers = await ServerProcesses.Start();
+        var server = servers.All[1];
+        await server.End();
+        using var otherProgram = new TcpListener(IPAddress.Any, server.Address.Port + 1);
+        otherProgram.Start();
+        var start = server.Start();
+        await Wait.Until(async () =>
+            (await OperatorCommands.Run(["status"], servers.Database)).Contains("none until that server has joined"));
+        otherProgram.Stop();
+        await Wait.For(start);
     }
 
     [Fact]
