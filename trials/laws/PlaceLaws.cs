@@ -26,9 +26,10 @@ static unsafe class PlaceLaws
     const int MaxSameDirectionDifference = 5;
 
     /// <summary>
-    /// Changes of direction within a second that count as swaying for a player's hero, and as trembling for a bot.
+    /// Changes of direction within a second that count as swaying for a player's hero, and as trembling for a bot. A
+    /// hero may turn three times without swaying: towards the stick, into a pull, and out of it.
     /// </summary>
-    const int PlayerSwayTurns = 3, BotTrembleTurns = 6;
+    const int PlayerSwayTurns = 4, BotTrembleTurns = 6;
 
     /// <summary>
     /// Distances per tick. Steps below the minimum aren't visible. Steps above the maximum are caused by a skill, such
