@@ -21,10 +21,10 @@ static class BalanceCommand
     const int NewcomerMatches = 400;
 
     /// <summary>
-    /// Matches for each piece of equipment. With this number, a win rate can be off by 8 points by chance. To judge a
-    /// single piece, play more.
+    /// Most matches for each piece of equipment. With this number, a win rate can be off by 5 points by chance. Most
+    /// pieces are clearly below the limit after a quarter of them.
     /// </summary>
-    const int EquipmentMatches = 40;
+    const int EquipmentMatches = 400;
 
     const int Seats = 6, StrongLevel = 3;
     internal const int MaxMinutes = 45;
@@ -39,7 +39,7 @@ static class BalanceCommand
         int includedHero = options.GetNumber("with", -1, 0, content.Heroes.Length - 1,
             description: "index of a hero to include in every match");
         int piece = options.GetNumber("piece", 0, 0,
-            description: "number of the only piece of equipment to check, such as 3307, in all --matches");
+            description: "number of the only piece of equipment to check, such as 3307");
         string? part = options.NextArgument("PART", $"one of {string.Join(", ", Parts)}; all by default");
         if (part != null && !Parts.Contains(part))
             throw new UsageException($"there is no part {part}; choose one of {string.Join(", ", Parts)}");
@@ -56,8 +56,7 @@ static class BalanceCommand
         if (part is null or "newcomer")
             areGoalsMet &= NewcomerGoals.PrintAll(content, Math.Min(count, NewcomerMatches), seed);
         if (part is null or "equipment")
-            areGoalsMet &= EquipmentGoals.PrintAll(content, piece > 0 ? count : Math.Min(count, EquipmentMatches), seed,
-                piece);
+            areGoalsMet &= EquipmentGoals.PrintAll(content, Math.Min(count, EquipmentMatches), seed, piece);
         return areGoalsMet ? 0 : 1;
     }
 

@@ -15,32 +15,58 @@ static class EquipmentGoals
     /// <summary>Minimum price of a large piece.</summary>
     const int LargePiece = 1500;
 
+    /// <summary>Number of matches after which a win rate is compared with the limit.</summary>
+    const int MatchesPerStep = 40;
+
     /// <param name="pieceIndex">the only piece to check; 0: all</param>
-    public static bool PrintAll(Content content, int count, int seed, int pieceIndex)
+    public static bool PrintAll(Content content, int maxCount, int seed, int pieceIndex)
     {
         var pieces = content.Assets.All<CommodityInfo>()
             .Where(info => pieceIndex > 0 ? info.Index == pieceIndex : IsBoots(info) || info.Price >= LargePiece)
             .OrderBy(static info => info.Index).ToArray();
-        var winsByPiece = pieces.Select(piece => (piece.Index, Wins: GetWins(content, count, seed, piece)))
-            .OrderByDescending(static pair => pair.Wins).ToArray();
-        foreach (var (index, wins) in winsByPiece) Console.WriteLine($"{index} first: wins {wins:0} %");
-        return Print(winsByPiece.All(static pair => pair.Wins <= MaxWins),
-            $"no large piece and no boots are best for every hero: a team that buys them first wins at most "
-                + $"{MaxWins} %: {winsByPiece[0].Wins:0} % with {winsByPiece[0].Index}");
+        double bestWins = 0;
+        int bestPiece = 0;
+        foreach (var piece in pieces)
+        {
+            var (wins, count) = GetWins(content, maxCount, seed, piece);
+            Console.WriteLine($"{piece.Index} first: wins {wins:0} % of {count} matches");
+            if (wins <= bestWins) continue;
+            bestWins = wins;
+            bestPiece = piece.Index;
+        }
+        return Print(bestWins <= MaxWins, "no large piece and no boots are best for every hero: "
+            + $"a team that buys them first wins at most {MaxWins} %: {bestWins:0} % with {bestPiece}");
     }
 
     static bool IsBoots(CommodityInfo info) =>
         info.Type == CommodityType.Move && info.SynthesisIndexs.Any(static part => part > 0);
 
-    /// <summary>Returns the win rate of the team with the piece. Both teams of each line-up get it once.</summary>
-    static double GetWins(Content content, int count, int seed, CommodityInfo piece) =>
-        Enumerable.Range(0, count).AsParallel().Select(i =>
+    /// <summary>
+    /// Returns the win rate of the team with the piece. Plays until the rate is surely above the limit or probably below
+    /// it, or until <paramref name="maxCount"/> matches. Both teams of each line-up get the piece once.
+    /// </summary>
+    static (double Percent, int Count) GetWins(Content content, int maxCount, int seed, CommodityInfo piece)
+    {
+        int wins = 0, count = 0;
+        while (true)
         {
-            int team = i / 2 % 2;
-            int[] heroes = BalanceCommand.DrawHeroes(content, seed, i, -1);
-            return WatchedMatch.Play(content, seed + i / 2, heroes, BalanceCommand.MaxMinutes,
-                prepare: frame => BuyFirst(frame, team, piece)).Winner == team;
-        }).Percent(static isWon => isWon);
+            int step = Math.Min(MatchesPerStep, maxCount - count);
+            wins += Enumerable.Range(count, step).AsParallel().Count(i => IsWon(content, seed, i, piece));
+            count += step;
+            double percent = 100.0 * wins / count;
+            double margin = GetMargin(MaxWins, count);
+            if (count == maxCount || percent > MaxWins + margin || percent < MaxWins - margin / 2)
+                return (percent, count);
+        }
+    }
+
+    static bool IsWon(Content content, int seed, int match, CommodityInfo piece)
+    {
+        int team = match / 2 % 2;
+        int[] heroes = BalanceCommand.DrawHeroes(content, seed, match, -1);
+        return WatchedMatch.Play(content, seed + match / 2, heroes, BalanceCommand.MaxMinutes,
+            prepare: frame => BuyFirst(frame, team, piece)).Winner == team;
+    }
 
     /// <summary>
     /// Puts the piece at the start of a team's shopping lists. It replaces the recommended boots, which come first, or

@@ -28,6 +28,12 @@ static class Goal
     public static double Percent<T>(this IEnumerable<T> items, Func<T, bool> condition) =>
         100 * items.Select(item => condition(item) ? 1.0 : 0).DefaultIfEmpty().Average();
 
+    /// <summary>
+    /// Returns by how many percentage points a measured win rate can differ from the true one by chance, in 19 of 20
+    /// cases.
+    /// </summary>
+    public static double GetMargin(double percent, int count) => 2 * Math.Sqrt(percent * (100 - percent) / count);
+
     /// <summary>Formats seconds as minutes and seconds.</summary>
     public static string FormatTime(double seconds)
     {

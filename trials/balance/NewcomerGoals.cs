@@ -48,7 +48,8 @@ static class NewcomerGoals
     }
 
     /// <summary>
-    /// Plays matches in all modes and of all match levels, and checks the win rate of each mode and level.
+    /// Plays matches in all modes and of all match levels, and checks the win rate of each mode and level. A rate only
+    /// misses its goal if chance alone can't explain the difference.
     /// </summary>
     /// <param name="from">number of earlier matches of the players in the first match</param>
     /// <param name="to">number of earlier matches after the last match</param>
@@ -58,7 +59,9 @@ static class NewcomerGoals
         var matches = Play(content, count, seed, i => new(modes[i % modes.Length], players,
             from + i * (to - from) / count, 1 + i / modes.Length % MatchLevel.MaxLevel, isFair));
         var groups = matches.GroupBy(m => $"{m.Plan.Mode}").Concat(matches.GroupBy(m => $"level {m.Plan.Level}"))
-            .Select(group => (Name: group.Key, Wins: group.Percent(m => m.IsWon))).ToList();
+            .Select(group => (Name: group.Key, Wins: group.Percent(m => m.IsWon), Count: group.Count())).ToList();
+        bool areWinsFine = groups.All(group => group.Wins >= minWins - GetMargin(minWins, group.Count)
+            && group.Wins <= maxWins + GetMargin(maxWins, group.Count));
         string who = (players, isFair) switch
         {
             (1, false) => "a new player", (1, true) => "a fair player",
@@ -69,7 +72,7 @@ static class NewcomerGoals
         bool areFoesAlive = Print(idle <= MaxIdle && leaving <= MaxLeaving,
             $"{who}: opponents rarely do nothing under fire ({idle:0.0} %) or leave a fight that they win "
                 + $"({leaving:0.0} %)");
-        return areFoesAlive & Print(groups.All(group => group.Wins >= minWins && group.Wins <= maxWins),
+        return areFoesAlive & Print(areWinsFine,
             $"{who} from match {from + 1} to {to}: wins {minWins} to {maxWins} % in every mode and at every level: "
                 + $"{matches.Percent(m => m.IsWon):0} % ("
                 + string.Join(", ", groups.Select(group => $"{group.Name} {group.Wins:0}")) + "); "
