@@ -199,7 +199,8 @@ public sealed class GameLobby : IRoomListener
             MatchEntry.Enter(match.Activity);
         Search?.AddWaitingTime(time);
         if (wasOffline != Navigator.IsOffline) NotifyChanged();
-        if (Facts.Match is { Players.Length: > 0 }
+        // Until the match has opened, the current one is an earlier match or a replay.
+        if (Facts.Match is { Players.Length: > 0 } && !MatchEntry.IsEntering
             && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished)
             Facts = Facts.EndMatch();
         DataRefresher.Instance.Step(time);

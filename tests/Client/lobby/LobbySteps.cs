@@ -94,11 +94,18 @@ static class LobbySteps
 
     public static void OpenLogin(App app) => app.Scenes.Load(new LoginScene());
 
-    public static void OpenReplay(App app)
+    public static void OpenReplay(App app) => OpenReplay(app, isFinished: false);
+
+    /// <summary>Opens a replay that shows the result of its match.</summary>
+    public static void OpenFinishedReplay(App app) => OpenReplay(app, isFinished: true);
+
+    static void OpenReplay(App app, bool isFinished)
     {
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 900; tick++) relay.CloseTick();
         var match = GameData.Content.NewMatch(GameData.Content.NewConfig());
-        app.Scenes.Load(new GameScene(new ReplaySession(match, relay.Log)));
+        var replay = new ReplaySession(match, relay.Log);
+        if (isFinished) replay.Verified.Global.Status = GamePlayStatus.Finished;
+        app.Scenes.Load(new GameScene(replay));
     }
 }

@@ -158,7 +158,7 @@ public sealed class MatchEntryTests
     public void Match_opens_when_it_is_found_whichever_scene_is_shown() => TestDevice.Play(async device =>
     {
         await OpenHome(device);
-        foreach (var openOtherScene in (Action<App>[])[OpenLogin, OpenReplay])
+        foreach (var openOtherScene in (Action<App>[])[OpenLogin, OpenReplay, OpenFinishedReplay])
         {
             Menu.AIMatchPlay();
             await device.Until(static () => Menu.isMatching);
