@@ -233,14 +233,19 @@ public partial class MenuManager
     }
 
     /// <summary>
-    /// Enters the room to which a friend has invited the player, unless they want to stay in a match on another device.
+    /// Enters the room to which a friend has invited the player, unless they want to stay in a match on another device,
+    /// or have entered another room before the server responds.
     /// </summary>
     public Task JoinFriend(string room, MatchModeType mode) => PressHandler.Run(App, async () =>
     {
         Team.PendingInvitee = null;
         int number = ++startRequestCount;
-        bool canSearch = await lobby.MatchEntry.CanSearch(Node, () => number == startRequestCount && !IsDestroyed);
+        string place = lobby.Facts.Place.Key;
+        bool canSearch = await lobby.MatchEntry.CanSearch(Node, IsWanted);
         if (canSearch) lobby.GoTo(new LobbyState.Team(mode, room, IsGuest: true));
+
+        bool IsWanted() =>
+            number == startRequestCount && !IsDestroyed && (IsAtHome || lobby.Facts.Place.Key == place);
     });
 
     /// <summary>

@@ -71,6 +71,20 @@ public sealed class TwoDevicesTests
     });
 
     [Fact]
+    public void Accepted_invitation_doesnt_take_the_player_out_of_a_room_that_they_have_opened_meanwhile() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        var delay = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
+        var acceptance = Menu.JoinFriend("friend's room", MatchModeType.Matching);
+        Menu.OnCreateRoomClick();
+        await device.Until(static () => Menu.Page == MenuPage.Room);
+        await delay.End();
+        await device.Until(() => acceptance.IsCompleted);
+        Assert.IsType<LobbyState.CustomRoom>(CurrentLobby.State);
+    });
+
+    [Fact]
     public void Match_that_the_player_has_left_cannot_be_continued_on_any_device() => TestDevice.Play(async device =>
     {
         await OpenHome(device);
