@@ -239,11 +239,12 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     async Task SendNotifications()
     {
         isNotifying = true;
+        var grainFactory = GrainFactory;            // the property throws if the room moves to another server meanwhile
         while (pendingNotifications is { } notifications)
         {
             pendingNotifications = null;
             foreach (var (serverAddress, members, json) in notifications)
-                _ = GrainFactory.Get<IServerMessenger>(serverAddress)
+                _ = grainFactory.Get<IServerMessenger>(serverAddress)
                     .NotifyPlayers(members, nameof(RoomNotification), json);
             await Task.Delay(NotificationMilliseconds);
         }
