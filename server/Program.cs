@@ -34,7 +34,7 @@ try
     return 0;
 
     // Calls and connections to a server that has stopped or hangs fail. They aren't logged, because Silo logs that once.
-    static bool IsLostServer(Exception exception) => exception is Orleans.Runtime.SiloUnavailableException
+    static bool IsLostServer(Exception exception) => exception is Orleans.Runtime.OrleansMessageRejectionException
         || exception is TimeoutException && exception.StackTrace?.Contains(nameof(Orleans)) == true
         || exception is ObjectDisposedException && exception.StackTrace?.Contains(nameof(Velmora)) != true;
 
