@@ -171,11 +171,15 @@ public sealed class MatchEntry(GameLobby lobby)
 
     async Task<bool> ConfirmLeaving(string match)
     {
-        if (match == "" || match == replaceableMatch) return true;
-        var popUp = PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]);
-        bool isConfirmed = await popUp.Confirm("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
-        if (!isConfirmed) return false;
-        replaceableMatch = match;
+        if (match == "") return true;
+        if (match != replaceableMatch)
+        {
+            var popUp = PopUpUI.GetOrCreate(lobby.App!.Scenes.All[^1]);
+            bool isConfirmed = await popUp.Confirm("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消");
+            if (!isConfirmed) return false;
+            replaceableMatch = match;
+        }
+        // Another device may have returned to the match since the player agreed to leave it.
         Outbox.Instance.Post(new LeaveMatch(match), "");
         return true;
     }

@@ -52,6 +52,7 @@ public sealed class TwoDevicesTests
         await OpenHome(device);
         Menu.AIMatchPlay();
         await device.Until(static () => RunningMatches.Current != null);
+        var reconnection = new EnterMatch(UIMain.Client!.Guest!, CurrentLobby.State.Key, KnownTicks: 1);
         await device.RunOtherClient(async other =>
         {
             await OpenHome(other);
@@ -66,6 +67,12 @@ public sealed class TwoDevicesTests
             _ = Menu.JoinFriend(room, MatchModeType.Matching);
             await other.Press("confirmLabel");
             await other.Until(() => CurrentRoom == room);
+            await other.Until(static async () => await Cloud.Connection.Request(new GetCurrentMatch()) == "");
+
+            // The other device is still on, and returns to the match after a short gap in its connection.
+            await Cloud.Connection.Request(reconnection);
+            Menu.Leave();
+            await Menu.JoinFriend(room, MatchModeType.Matching);
             await other.Until(static async () => await Cloud.Connection.Request(new GetCurrentMatch()) == "");
         }, isSamePlayer: true);
     });
