@@ -90,7 +90,8 @@ public sealed class ProfanityFilter
         var matches = new List<(int, int, bool)>();
         string simplifiedText = new([.. letters.Select(static letter => letter.Char)]);
         var ideographs = Filter(place => IsIdeograph(simplifiedText[place]));
-        var allLetters = Filter(IsLetter);
+        var allLetters = Filter(place => char.IsLetter(simplifiedText[place]));
+        var differentLetters = Filter(IsLetter);
         var lettersAndNumbers = Filter(place => IsLetter(place) || IsLongNumber(place));
         foreach (var (phrase, isInsult) in phrases)             // phrases, mostly Chinese
         {
@@ -134,7 +135,9 @@ public sealed class ProfanityFilter
         (string, int[]) ChooseText(string phrase)
         {
             if (phrase.Contains(LongNumber)) return lettersAndNumbers;
-            return phrase.All(IsIdeograph) ? ideographs : allLetters;
+            if (phrase.All(IsIdeograph)) return ideographs;
+            bool hasRepeatedLetter = phrase.Distinct().Count() < phrase.Length;
+            return hasRepeatedLetter ? allLetters : differentLetters;
         }
 
         bool IsLetter(int place) => char.IsLetter(simplifiedText[place]) && !IsRepeated(place);

@@ -35,6 +35,8 @@ public sealed class BadWordTests
     [InlineData("先买1号装备，再买 2号")]
     [InlineData("先加Q，再加W")]
     [InlineData("加Q还要 300 金币")]
+    [InlineData("加我，Q他")]
+    [InlineData("加我 Queenie 一起玩")]
     [InlineData("gg * wp * 😺")]
     [InlineData("**** stars ****")]
     [InlineData("Shiitake, Scunthorpe, cocktail")]
@@ -74,6 +76,7 @@ public sealed class BadWordTests
     [InlineData("加 Q群")]
     [InlineData("加 QQQ群")]
     [InlineData("加我QQ")]
+    [InlineData("加我Q 10203040")]
     [InlineData("要皮肤加qq：10203040")]
     public void Profanity_filter_blocks_advertisements_without_counting_them_as_insults(string text) =>
         Assert.Equal((true, false), (filter.HasBannedWord(text), filter.IsInsult(text)));
