@@ -46,8 +46,10 @@ public sealed class RoomView()
         base.Close();
         lobby.Leave();
         // Open the page for choosing a mode, even if the player has come directly from a match.
-        if (lobby.modeType == MatchModeType.Qualifying) GetOrCreate<QualifyingView>(Scene).Open();
-        else GetOrCreate<ModeView>(Scene).Open();
+        Panel page = lobby.modeType == MatchModeType.Qualifying ? GetOrCreate<QualifyingView>(Scene)
+            : GetOrCreate<ModeView>(Scene);
+        page.OpenAtOnce();                              // with an animation, the home screen would flash up
+        page.Open();                                    // selects the first tab
     }
 
     void Refresh()
