@@ -122,7 +122,7 @@ public sealed class TeamRoom(GameLobby lobby)
         for (int i = 0; i < Seats.Length; i++)
             Seats[i] = room.FindPlayer(room.Properties.Get(RoomProperties.FriendSeats[i])) is not { } member ? null
                 : new(member.UserId, member.NickName, member.IsMasterClient,
-                    IsBack: !member.IsInactive && !IsStillPlaying(member));
+                    IsBack: member.IsLocal || !member.IsInactive && !IsStillPlaying(member));
     }
 
     /// <summary>Returns the name of a team mate, who may be a friend of another member.</summary>
