@@ -123,7 +123,7 @@ public sealed class LoginScene : Scene
             MessagesUI.AddTo(this).AddMessage("区域服务未选择", "", MessageLevel.None);
             return;
         }
-        startButton.Enabled = false;
+        startButton.TakesTouches = false;               // a disabled button would turn grey while it slides out
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         Publisher.EnterMainMenu();
         // The home screen has the same garden and cats, so only the widgets at the edges change.
