@@ -154,14 +154,16 @@ public sealed class MatchPreloader : Component
             string secondForm = drawing + AnimationSystem.SecondFormSuffix;
             if (puppetFiles.Exists(secondForm)) drawings.Add((secondForm, AnimationSystem.SecondFormScale));
         }
-        drawings.AddRange(commonLooks);
+        // Buildings and minions come before all effects, because players see them first.
         foreach (var prototype in assets.All<EntityPrototype>())
-        {
             if (PooledEntityViewUpdater.FindMapDrawing(prototype, puppetFiles) is { } mapDrawing)
             {
                 drawings.Add(mapDrawing);
                 drawings.Add(mapDrawing with { Look = mapDrawing.Look + "!" });
             }
+        drawings.AddRange(commonLooks);
+        foreach (var prototype in assets.All<EntityPrototype>())
+        {
             string drawing = prototype.GetNote("Look");
             string look = "fx/" + drawing;
             if (drawing == "" || !puppetFiles.Exists(look)) continue;

@@ -94,7 +94,12 @@ public sealed class PooledEntityViewUpdater : EntityViews
         _ => .5f,
     };
 
-    static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
+    static float ScaleOf(string look) => look switch
+    {
+        "battle/bush" => .44f,
+        "battle/fruit" or "battle/honey" or "battle/feather" => .34f,
+        _ => .5f,
+    };
 
     static string GetUnitDrawing(UnitType type, string look) => type switch
     {

@@ -65,6 +65,20 @@ public sealed class EffectTests : IDisposable
         Assert.True(view.LookScale > initialScale);
     }
 
+    /// <summary>Otherwise the pictures would be drawn in the middle of a fight.</summary>
+    [Fact]
+    public void Pickups_are_shown_in_the_size_for_which_their_pictures_are_prepared()
+    {
+        foreach (string pickup in (string[])["honey_drop", "light_feather"])
+        {
+            var entity = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("map/" + pickup)));
+            match.Run(.05f);
+            var view = match.View(entity);
+            Assert.Equal((view.ClipPlayer!.Puppet.Name, view.LookScale),
+                PooledEntityViewUpdater.FindMapDrawing(view.Prototype!, match.App.PuppetFiles));
+        }
+    }
+
     [Fact]
     public void Effect_is_not_shown_on_units_that_it_cannot_affect()
     {
