@@ -211,6 +211,13 @@ public sealed class Invitations(Node requestDot) : Component
         DeclineAll();
         Panel.CloseAll(Scene);
         if (Scene.Root.GetComponent<NoticeView>() is { } notice) notice.Popup.Visible = false;
-        _ = lobby.JoinFriend(invitation.Room, mode);
+        _ = Join(lobby, friend, mode, invitation.Room);
+    }
+
+    /// <summary>Joins the friend, or declines if the player prefers to stay in a match on another device.</summary>
+    static async Task Join(MenuManager lobby, FriendRecord friend, MatchModeType mode, string room)
+    {
+        await lobby.JoinFriend(room, mode);
+        if (GameLobby.Instance.Facts.Place.Key != new LobbyState.Team(mode, room).Key) Decline(friend);
     }
 }
