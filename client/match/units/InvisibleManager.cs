@@ -27,8 +27,11 @@ public sealed class InvisibleManager : Component
         bool isHiddenOpponent = unit.Invisible.IsInvisible && unit.TeamID != fog.teamID;
         // An ability may show something else instead of the hero.
         if (!isHiddenOpponent && (animation == null || animation.isHide)) return;
-        float step = EntityViews.Instance!.HasJumped ? 1 : time / FadeTime;
-        alpha += Math.Clamp((isHiddenOpponent ? OpponentAlpha : GetAlpha(unit)) - alpha, -step, step);
+        float newAlpha = isHiddenOpponent ? OpponentAlpha : GetAlpha(unit);
+        // Opponents vanish at once. Otherwise, players would see for a moment where they are going.
+        bool isSudden = newAlpha == 0 || EntityViews.Instance!.HasJumped;
+        float step = isSudden ? 1 : time / FadeTime;
+        alpha += Math.Clamp(newAlpha - alpha, -step, step);
         if (alpha < 1 || animation is not { IsFading: true }) View.ClipPlayer!.Alpha = alpha;
     }
 
