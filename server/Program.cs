@@ -33,7 +33,8 @@ try
     await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(shutdownTimeout));
     return 0;
 
-    // Calls and connections to a server that has stopped or hangs fail. They aren't logged, because Silo logs that once.
+    // Calls and connections to a server that has stopped or hangs fail. They aren't logged, because Silo logs that
+    // once.
     static bool IsLostServer(Exception exception) => exception is Orleans.Runtime.OrleansMessageRejectionException
         || exception is TimeoutException && exception.StackTrace?.Contains(nameof(Orleans)) == true
         || exception is ObjectDisposedException && exception.StackTrace?.Contains(nameof(Velmora)) != true;

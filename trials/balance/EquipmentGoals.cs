@@ -42,8 +42,8 @@ static class EquipmentGoals
         info.Type == CommodityType.Move && info.SynthesisIndexs.Any(static part => part > 0);
 
     /// <summary>
-    /// Returns the win rate of the team with the piece. Plays until the rate is surely above the limit or probably below
-    /// it, or until <paramref name="maxCount"/> matches. Both teams of each line-up get the piece once.
+    /// Returns the win rate of the team with the piece. Plays until the rate is surely above the limit or probably
+    /// below it, or until <paramref name="maxCount"/> matches. Both teams of each line-up get the piece once.
     /// </summary>
     static (double Percent, int Count) GetWins(Content content, int maxCount, int seed, CommodityInfo piece)
     {
