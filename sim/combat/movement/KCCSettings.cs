@@ -144,12 +144,8 @@ public sealed unsafe class KCCSettings : Asset
         {
             // Remove the speed and force towards the contact. They would only push the unit into the obstacle.
             ref var controller = ref frame.Get<KCC>(entity);
-            var velocity = RemoveInwardPart(controller.Velocity, normal);
-            // In a corner, each of the two walls would otherwise push the unit into the other one at full speed.
-            if (FpVec2.Dot(controller.Velocity, direction) > 0 && FpVec2.Dot(velocity, direction) < 0)
-                velocity = FpVec2.Zero;
-            controller.Velocity = velocity;
-            controller.Force = RemoveInwardPart(controller.Force, normal);
+            controller.Velocity = StopAt(controller.Velocity, normal, direction);
+            controller.Force = StopAt(controller.Force, normal, direction);
         }
         return true;
     }
@@ -173,6 +169,17 @@ public sealed unsafe class KCCSettings : Asset
 
     static FpVec2 SlideAlong(in FpVec2 direction, in FpVec2 normal) =>
         direction - normal * FpVec2.Dot(direction, normal);
+
+    /// <summary>
+    /// Returns the part of a speed that leads along an obstacle. In a corner, it is zero. Otherwise, each of the two
+    /// walls would push the unit back into the other one, and the unit would tremble.
+    /// </summary>
+    static FpVec2 StopAt(in FpVec2 speed, in FpVec2 normal, in FpVec2 direction)
+    {
+        var remainingSpeed = RemoveInwardPart(speed, normal);
+        bool isReversed = FpVec2.Dot(speed, direction) > 0 && FpVec2.Dot(remainingSpeed, direction) < 0;
+        return isReversed ? FpVec2.Zero : remainingSpeed;
+    }
 
     static FpVec2 RemoveInwardPart(in FpVec2 movement, in FpVec2 normal) =>
         FpVec2.Dot(movement, normal) < 0 ? SlideAlong(movement, normal) : movement;
