@@ -111,8 +111,13 @@ public sealed class RoomPanel() : Panel("room")
         }
     }
 
+    /// <summary>
+    /// Returns one of the players in a team, or of the spectators. The local player is in neither until the room has
+    /// given them a place.
+    /// </summary>
     static RoomPlayer? FindPlayer(Online.Room room, int team, int number) =>
-        room.Players.Where(player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) == team)
+        room.Players.Where(player => !player.IsLocal || player.Properties.Has(PlayerProperties.Side))
+            .Where(player => player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) == team)
             .ElementAtOrDefault(number);
 
     /// <summary>Shows a player's avatar. It is half transparent while the player's connection is broken.</summary>
