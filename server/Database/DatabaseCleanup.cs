@@ -44,7 +44,7 @@ static class DatabaseCleanup
     /// steps: after a start, the clock may be a year ahead until a time server corrects it.
     /// </summary>
     /// <param name="expectedTime">
-    /// What the clock shows if nobody has set it since the start. An earlier time only delays the cleanup.
+    /// The time that the clock shows if nobody has set it since the start. An earlier time only delays the cleanup.
     /// </param>
     static async Task<long> Advance(Transaction transaction, RowStore store, DateTimeOffset expectedTime)
     {

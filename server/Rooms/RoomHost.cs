@@ -114,7 +114,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// <summary>The ID of this room if its match has ended.</summary>
     Guid roomWithEndedMatch;
 
-    /// <summary>Members whom the leader has blocked.</summary>
+    /// <summary>Members blocked by the leader.</summary>
     string[] blockedMembers = [];
 
     /// <summary>Bytes that were stored and sent for the current request.</summary>
