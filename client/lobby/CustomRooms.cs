@@ -148,7 +148,8 @@ public sealed class CustomRooms(GameLobby lobby)
         int count0 = CountPlayers(room, 0), count1 = CountPlayers(room, 1);
         // In a duel, a bot takes the free seat.
         bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(RoomProperties.HasBots);
-        if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.ShowToast("每边至少要有一位玩家");
+        if (hasBots && count0 + count1 == 0) lobby.ShowToast("至少要有一位玩家上场");
+        else if (!hasBots && (count0 == 0 || count1 == 0)) lobby.ShowToast("每边至少要有一位玩家");
         else if (mode == MatchModeType.CreateRoom && (count0 != TeamSize || count1 != TeamSize))
             IncompleteStartRequested?.Invoke(StartMatch);
         else StartMatch();

@@ -124,6 +124,18 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
+    public void Duel_doesnt_start_while_all_players_watch() => TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        Menu.PlayGame((int)MatchModeType.Solo);
+        await device.Until(static () => MenuManager.Room != null && Menu.CountTeam(0) + Menu.CountTeam(1) == 1);
+        Menu.SwitchObserver();
+        await device.Until(static () => Menu.CountTeam(0) + Menu.CountTeam(1) == 0);
+        Menu.StartGame();
+        await device.Until(() => device.HasShown("至少要有一位玩家上场"));
+    });
+
+    [Fact]
     public void Room_chat_of_a_player_blocked_by_the_host_is_visible_only_to_that_player() =>
         TestDevice.Play(async device =>
     {
