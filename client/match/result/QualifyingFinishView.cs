@@ -56,7 +56,7 @@ public sealed class QualifyingFinishView(RankChange? rankChange, Action showNext
         stage.Visible = true;
         skipBtn.Visible = true;
         maxIntegralTxt.Text = Numbers.Format(tier.maxIntegral);
-        protectIntegralTxt.Text = Numbers.Format(tier.protectIntegral) + Localize("分=1次保星");
+        protectIntegralTxt.Text = string.Format(Localize("分=1次保星"), tier.protectIntegral);
         addIntegralTxt.Text = change.Earned is { } earned ? $"{Localize("勇者积分")} +{earned}" : "";
         rankBadge.EmptyRing();
         rankBadge.ShowBadge(oldRank.Level);
