@@ -21,8 +21,20 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
     {
         BindList(heros, () => heroOffers, () => chosenHero, chosen => chosenHero = chosen);
         BindList(skins, () => skinOffers, () => chosenSkin, chosen => chosenSkin = chosen);
-        offersTxt.Text = MenuManager.Localization("优惠") + "2000%";
         rechargeBtn.OnTapAsync(OnRechargeClick);
+    }
+
+    /// <summary>
+    /// How much more than the pack its cheapest hero and skin cost in the shop: in percent, rounded down to hundreds.
+    /// </summary>
+    int ExtraValue
+    {
+        get
+        {
+            int price = PurchaseDelivery.PackInVouchers;
+            int value = heroOffers.Min(static offer => offer.Vouchers) + skinOffers.Min(static offer => offer.Vouchers);
+            return (value - price) / price * 100;
+        }
     }
 
     /// <summary>
@@ -59,6 +71,8 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
         heroOffers = [.. PurchaseDelivery.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
         skinOffers = [.. PurchaseDelivery.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]),
             int.Parse(key.Split('_')[1])))];
+        offersTxt.Visible = ExtraValue > 0;
+        offersTxt.Text = $"{MenuManager.Localization("优惠")}{ExtraValue}%";
         // The player may have bought a selected item somewhere else.
         if (chosenHero is { IsOwned: true }) chosenHero = null;
         if (chosenSkin is { IsOwned: true }) chosenSkin = null;

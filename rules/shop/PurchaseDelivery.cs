@@ -27,7 +27,7 @@ public sealed record CollectPurchases([MaxSize(MaxSize.Id)] string? Hero = null,
 public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attempt) : PlayerAction<bool>
 {
     /// <summary>The longest time that a payment may take.</summary>
-    static readonly TimeSpan maxPaymentTime = TimeSpan.FromMinutes(10);
+    public static readonly TimeSpan MaxPaymentTime = TimeSpan.FromMinutes(10);
 
     public override bool Apply(ActionContext context)
     {
@@ -35,7 +35,7 @@ public sealed record BeginStarterPackPurchase([MaxSize(MaxSize.Id)] string Attem
         if (account.isBuyNoviceGiftPack)
             throw new CloudException(CloudError.AlreadyDone, "the player already has the starter pack");
         var timeSinceAttempt = context.Now - account.packAttemptTime;
-        if (account.packAttempt != Attempt && timeSinceAttempt >= TimeSpan.Zero && timeSinceAttempt < maxPaymentTime)
+        if (account.packAttempt != Attempt && timeSinceAttempt >= TimeSpan.Zero && timeSinceAttempt < MaxPaymentTime)
             throw new CloudException(CloudError.Changed, "an earlier payment for the starter pack may still arrive");
         (account.packAttempt, account.packAttemptTime) = (Attempt, context.Now);
         return true;
@@ -50,8 +50,10 @@ public static class PurchaseDelivery
     /// <summary>The starter pack's offer: the player chooses a hero and a skin.</summary>
     public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];
 
-    /// <summary>Number of vouchers for a starter pack that was paid twice: as many as its price buys.</summary>
-    static int PackInVouchers => Products.Store.Last(static tier =>
+    /// <summary>
+    /// Number of vouchers that the price of a starter pack buys. Players who have paid twice get them.
+    /// </summary>
+    public static int PackInVouchers => Products.Store.Last(static tier =>
         tier.Vouchers > 0 && tier.price <= Products.FindByKey(Products.NoviceGiftPack)!.price).Vouchers;
 
     /// <param name="key">the key of the product, or its ID if it has none</param>
