@@ -203,14 +203,15 @@ public partial class MenuManager
         if (mode != MatchModeType.LadderMatching) return true;
         if (Cloud.HasOwnServer)
         {
-            lobby.ShowToast("天梯赛要凑齐六位玩家，而你现在是一个人玩，没有人能加入");
+            lobby.ShowToast("天梯赛要凑齐{ladderPlayers}位玩家，而你现在是一个人玩，没有人能加入");
             return false;
         }
         var request = Cloud.TryRequest(static () => Cloud.Connection.Request(new CountPlayers()));
         int onlineCount = await LoadingOverlay.ShowWithoutBlocking(Node, request);
         if (!isWanted()) return false;
         if (onlineCount > 0 && onlineCount < MatchMode.Of(mode).Seats && popUp != null)
-            return await popUp.Confirm("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", onlineCount), "继续等待", "取消");
+            return await popUp.Confirm("提示",
+                new("天梯赛要凑齐{ladderPlayers}位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", onlineCount), "继续等待", "取消");
         ExplainLongSearch();
         return true;
     }

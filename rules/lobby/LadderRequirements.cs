@@ -5,7 +5,8 @@ namespace Velmora.Rules;
 /// </summary>
 public static class LadderRequirements
 {
-    const int MinHeroes = 6, MinTickets = 100;
+    const int MinHeroes = 6;
+    public const int MinTickets = 100;
 
     /// <summary>Returns how many more heroes the player must unlock; 0 or less if there are enough.</summary>
     public static int CountMissingHeroes(Dictionary<string, bool> unlockedHeroes) =>

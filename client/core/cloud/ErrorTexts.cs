@@ -81,7 +81,7 @@ public sealed record FailureTexts(string Refused, string? AlreadyDone = null, st
         PotRaise = new("追加失败", InsufficientBalance: NotEnoughTickets),
         PetHome = new(ErrorTexts.ServerBusy, "家里刚变过样，再看看", "银鱼干不足"),
             PetBook = PetHome with { InsufficientBalance = "金鱼干不足" },
-        StarterPack = new("充值失败", "已拥有", Changed: "上一次付款可能还会到账，请过十分钟再试"),
+        StarterPack = new("充值失败", "已拥有", Changed: "上一次付款可能还会到账，请过{paymentMinutes}分钟再试"),
         CoinPurchase = new("解锁失败", InsufficientBalance: "金币不足，无法解锁"),
         Hero = new("购买英雄《{0}》失败。", InsufficientBalance: "购买英雄《{0}》失败，点券不足。"),
         Skin = new("购买皮肤《{0}》失败。", InsufficientBalance: "购买皮肤《{0}》失败，点券不足。"),

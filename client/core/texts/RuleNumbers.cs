@@ -20,6 +20,9 @@ static unsafe partial class RuleNumbers
         ["creditForgiven"] = static () => Credit.MaxRestoredCredit,
         ["countedMinutes"] = static () => RewardCalculator.MinCountedSeconds / 60,
         ["ladderStart"] = static () => TapLeaderboard.FirstScore,
+        ["ladderPlayers"] = static () => MatchMode.Of(MatchModeType.LadderMatching).Seats,
+        ["ladderTickets"] = static () => LadderRequirements.MinTickets,
+        ["codeLength"] = static () => RoomProperties.AccessCodeLength,
         ["fromHouse"] = static () => HeroResult.GameStake,
         ["raiseSeconds"] = static () => RuntimeConfig.RaiseUntil,
         ["bestLoser"] = static () => MatchScores.ConsolationShare * 100,
@@ -30,6 +33,9 @@ static unsafe partial class RuleNumbers
         ["mostCooldown"] = static () => RuntimeConfig.MaxCooldownReduction.ToFloat() * 100,
         ["renaming"] = static () => Rename.Cost,
         ["packCoins"] = static () => PurchaseDelivery.PackCoins,
+        ["packHeroes"] = static () => PurchaseDelivery.PackHeroes.Length,
+        ["packSkins"] = static () => PurchaseDelivery.PackSkins.Length,
+        ["paymentMinutes"] = static () => BeginStarterPackPurchase.MaxPaymentTime.TotalMinutes,
         ["cardDays"] = static () => CardPeriod.Days,
         ["cardVouchers"] = static () =>
         {

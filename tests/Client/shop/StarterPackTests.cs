@@ -171,5 +171,5 @@ public sealed class StarterPackTests
         }
     });
 
-    const string MayStillArrive = "上一次付款可能还会到账，请过十分钟再试";
+    const string MayStillArrive = "上一次付款可能还会到账，请过{paymentMinutes}分钟再试";
 }
