@@ -31,6 +31,7 @@ static unsafe partial class RuleNumbers
         ["mostAttackSpeed"] = static () =>
             GetHeroComponent<CharacterData>()->BaseStats.AttackSpeedAddition.MaxValue.ToFloat() * 100,
         ["mostCooldown"] = static () => RuntimeConfig.MaxCooldownReduction.ToFloat() * 100,
+        ["topLevel"] = static () => CharacterData.MaxLevel + 1,
         ["renaming"] = static () => Rename.Cost,
         ["packCoins"] = static () => PurchaseDelivery.PackCoins,
         ["packHeroes"] = static () => PurchaseDelivery.PackHeroes.Length,

@@ -20,7 +20,10 @@ public sealed class AbilityInfo : Component
 
     /// <summary>The abilities that every hero has besides its skills.</summary>
     static readonly (string Button, string Name, string Text)[] commonAbilities =
-        [("Optional0", "回城", "站着别动，{recallSeconds}秒后回到基地"), ("Optional1", "恢复生命", "恢复一部分生命，每{healSeconds}秒一次")];
+    [
+        ("Optional0", "回城", "站着别动也别挨打，{recallSeconds}秒后回到基地"),
+        ("Optional1", "恢复生命", "恢复生命，挨打就停，每{healSeconds}秒一次"),
+    ];
 
     Node popUp = null!;
     Widget skillName = null!, skillDesc = null!;
