@@ -14,6 +14,9 @@ public static class CommodityTexts
 
     static string Localize(string term) => MenuManager.Localization(term);
 
+    /// <summary>Returns the number in a line such as "移动速度+60", or an empty text if there is none.</summary>
+    static string GetAmount(string line) => line.Contains('+') ? line.Split('+')[1].Replace(SizeEnd, "") : "";
+
     static bool IsHeading(string line) => line.Contains(PassiveWord) && line.Contains('-');
 
     /// <summary>Returns the complete description, with the name in the first line.</summary>
@@ -38,8 +41,9 @@ public static class CommodityTexts
             else if (passiveName != "")
             {
                 // Several items may have the same passive effect. Some of them have a special description for it.
-                text.Append(LocalizationUtil.FindTranslation(info.Name + passiveName + "描述")
-                    ?? Localize(passiveName + "描述"));
+                string description = LocalizationUtil.FindTranslation(info.Name + passiveName + "描述")
+                    ?? Localize(passiveName + "描述");
+                text.Append(description.Replace("{0}", GetAmount(line)));
                 if (line.Contains(SizeEnd)) text.Append(SizeEnd);
                 passiveName = "";
             }

@@ -10,7 +10,9 @@ namespace Velmora.Trials;
 /// <param name="PercentBase">
 /// value to which a percentage in the description refers; 0 if the description has no percentage
 /// </param>
-sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Expected, Func<TestArena, Fp> Play, double PercentBase = 0)
+/// <param name="IsDuration">whether the number is a duration in seconds</param>
+sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Expected, Func<TestArena, Fp> Play, double PercentBase = 0,
+    bool IsDuration = false)
 {
     /// <param name="hero">hero with the passive; null means the first one that has it</param>
     public double Run(Content content, bool isPassiveOff, out double expected, HeroInfo? hero = null)
@@ -71,6 +73,8 @@ static class PassiveCases
         new(PassiveAbilityData.TIDEPOWER, _ => 1, r => MeasureAfter(() => r.RunSeconds(7.2), () => CountObjects(r))),
         new(PassiveAbilityData.DOUBLESTRIKE, _ => 1,
             r => MeasureAfter(() => Fire(r, AbilityType.Attack, 3), () => CountObjects(r))),
+        new(PassiveAbilityData.DOUBLESTRIKE, _ => 5,
+            r => MeasureAfter(() => Fire(r, AbilityType.Attack, 3), () => MeasureLifetime(r)), IsDuration: true),
         // The fire hurts the target six times.
         new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype),
             r => r.HitDummy(100, ticks: 240) - 100),
@@ -94,8 +98,9 @@ static class PassiveCases
     ];
 
     /// <summary>Returns whether a case of this passive results in the given number.</summary>
-    public static bool HasCaseWith(Content content, int kind, double number) => cases.Any(item =>
-        item.Kind == kind && IsSame(item.Run(content, isPassiveOff: false, out double expected), number)
+    public static bool HasCaseWith(Content content, int kind, double number, bool isDuration = false) =>
+        cases.Any(item => item.Kind == kind && item.IsDuration == isDuration
+            && IsSame(item.Run(content, isPassiveOff: false, out double expected), number)
             && IsSame(expected, number));
 
     public static unsafe int GetKind(Content content, HeroInfo hero) =>
@@ -160,6 +165,16 @@ static class PassiveCases
         var passive = arena.Frame.Find<PassiveAbility>(arena.Wearer);
         for (int i = 0; i < times && passive != null; i++) passive->OnAbilityFired(arena.Frame, type, level: 9);
         arena.Run(2);
+    }
+
+    /// <summary>
+    /// Returns the seconds until the objects that the passive has created are gone, up to a minute.
+    /// </summary>
+    static Fp MeasureLifetime(TestArena arena)
+    {
+        int ticks = 0;
+        for (; CountObjects(arena) > 0 && ticks < 60 * MatchPlan.TickRate; ticks++) arena.Run();
+        return (Fp)ticks / MatchPlan.TickRate;
     }
 
     /// <summary>Returns the number of skill objects that the passive has created.</summary>

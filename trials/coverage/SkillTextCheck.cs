@@ -83,13 +83,15 @@ static unsafe partial class SkillTextCheck
             .First(row => row[0] == hero.Skills[skill].Name + "描述")[2];
 
     /// <summary>
-    /// Whether the passive's own case shows a number. The scene may not show it if the passive needs many hits, many
-    /// levels or low health.
+    /// Whether the passive's own case shows a number or duration. The scene may not show it if the passive needs many
+    /// hits, many levels or low health.
     /// </summary>
     static bool HasCase(Content content, HeroInfo hero, Match claim)
     {
-        if (claim.Groups.Values.Skip(1).Any(static group => group.Success)) return false;
         int kind = PassiveCases.GetKind(content, hero);
+        if (claim.Groups["seconds"].Success)
+            return PassiveCases.HasCaseWith(content, kind, ParseNumber(claim, "seconds"), isDuration: true);
+        if (claim.Groups.Values.Skip(1).Any(static group => group.Success)) return false;
         return kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
             || PassiveCases.HasCaseWith(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture));
     }
