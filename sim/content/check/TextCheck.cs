@@ -76,6 +76,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
                 ReportLine($"{cells[0]} is listed twice; choose another name");
             else if (cells[1..5].Select(GetPlaceholders).Distinct().Count() > 1)
                 ReportLine("the same {0} and {names} must appear in all languages");
+            else if (cells[0].EndsWith("描述") && GetTexts(cells).Select(GetNumbers).Distinct().Count() > 1)
+                ReportLine("the same numbers must appear in all languages");
             else if (reference == null && WordPattern().IsMatch(cells[2]) && cells[3..5].Contains(cells[2])
                 && !cells[5].Split(" = ")[0].Contains(SameWord))
                 ReportLine($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note "
@@ -90,6 +92,20 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     [GeneratedRegex(@"\{\w[^}]*\}")]
     private static partial Regex PlaceholderPattern();
+
+    /// <summary>Returns the text in all languages, also in simplified Chinese, which follows the note.</summary>
+    static IEnumerable<string> GetTexts(string[] cells) => cells[1..5].Append(cells[5].Split(" = ", 2)[^1]);
+
+    /// <summary>Returns the numbers in a description, in the same format for all languages.</summary>
+    static string GetNumbers(string text) =>
+        string.Join(' ', NumberPattern().Matches(PlaceholderPattern().Replace(text, ""))
+            .Select(static match => match.Value.Replace(',', '.')).Except(spokenNumbers).Order());
+
+    /// <summary>Numbers that some languages write as words, such as "half a second".</summary>
+    static readonly string[] spokenNumbers = ["1", "0.5", "0.25"];
+
+    [GeneratedRegex(@"\d+([.,]\d+)?%?")]
+    private static partial Regex NumberPattern();
 
     /// <summary>A word of at least four letters. Shorter ones are units and symbols.</summary>
     [GeneratedRegex(@"\p{L}{4}")]

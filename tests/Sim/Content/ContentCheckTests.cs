@@ -63,6 +63,8 @@ public class ContentCheckTests
     [InlineData("heroes/huamulan/words.tsv", "\tSpear Point\t", "\t\t", "a row needs 6 cells")]
     [InlineData("heroes/hunmo/words.tsv", "{0} magic damage that marks", "magic damage that marks",
         "the same {0} and {names} must appear")]
+    [InlineData("heroes/hunmo/words.tsv", "lo marca durante 6 s", "lo marca durante 5 s",
+        "the same numbers must appear")]
     [InlineData("texts/game.tsv", "\tPosiciones\t", "\tRankings\t", "\"Rankings\" isn't translated")]
     [InlineData("heroes/huamulan/hero.json", "\"点枪\"", "\"点抢\"", "has the words for \"点抢\"")]
     [InlineData("heroes/huamulan/hero.json", "\"spear_point\"", "\"spear_pint\"", "no look spear_pint.svg")]
