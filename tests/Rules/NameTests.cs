@@ -10,7 +10,7 @@ public sealed class NameTests
     [InlineData("勇者Ⅳ", "勇者IV")]
     [InlineData("猫❤", "猫❤\uFE0F")]
     [InlineData("José", "Jose\u0301")]
-    [InlineData("Don Gato", "Don  Gato")]
+    [InlineData("Don Miau", "Don  Miau")]
     [InlineData("Тигр", "тигр")]
     public void Player_names_that_look_alike_count_as_the_same_name(string name, string other) =>
         Assert.Equal(PlayerName.GetLookalikeKey(name), PlayerName.GetLookalikeKey(other));
@@ -18,7 +18,7 @@ public sealed class NameTests
     [Theory]
     [InlineData("Ian", "lan")]
     [InlineData("José", "Jose")]
-    [InlineData("Don Gato", "Dongato")]
+    [InlineData("Don Miau", "Donmiau")]
     [InlineData("猫", "貓")]
     public void Player_names_that_look_different_count_as_different_names(string name, string other) =>
         Assert.NotEqual(PlayerName.GetLookalikeKey(name), PlayerName.GetLookalikeKey(other));

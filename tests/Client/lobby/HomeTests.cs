@@ -288,7 +288,7 @@ public sealed class HomeTests
             device.Tap("nameCancel");
         }
         foreach (var (name, price, freeRenames) in
-            ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
+            ((string, int, int)[])[("毛线球", 0, 1), ("Don Miau", 99, 1), ("Tom", 0, 3)])
         {
             await device.Server.ChangeRow(Player.ObjectId,
                 (Account account) => account.freeChangeNameCount = freeRenames);

@@ -18,24 +18,24 @@ public sealed class RoomScriptTests
     {
         await using var servers = await ServerProcesses.Start();
         await using var clients = new TestRoomClients();
-        string[] names = ["Mimi", "Tom", "Luna", "Felix"];
+        string[] names = ["Mimi", "Tom", "Luna", "Flora"];
         var players = new List<TestRoomClient>();
         foreach (var name in names) players.Add(await clients.Enter(name, servers.GetAddressesFor(players.Count)));
         TestRoomClient mimi = players[0], tom = players[1], luna = players[2], felix = players[3];
 
         await Step(() => players.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready",
-            "Felix: ready");
+            "Flora: ready");
 
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(CreateSearch(2), Options(2)), "Mimi: creates the room",
             "Mimi: is in room 1 with Mimi!");
         await Step(() => luna.Client.JoinRandomOrCreateRoom(CreateSearch(4), Options(4)), "Luna: creates the room",
             "Luna: is in room 2 with Luna!");
         await Step(() => felix.Client.JoinRandomOrCreateRoom(CreateSearch(4, players: 3), Options(4, players: 3)),
-            "Felix: creates the room", "Felix: is in room 3 with Felix!");
+            "Flora: creates the room", "Flora: is in room 3 with Flora!");
         (RoomSearch, string, int)[] searches =
         [
             (CreateSearch(4), "Luna", 2), (CreateSearch(2, players: 0), "Mimi", 1),
-            (CreateSearch(4, players: 3), "Felix", 3)
+            (CreateSearch(4, players: 3), "Flora", 3)
         ];
         foreach (var (search, owner, number) in searches)
         {
@@ -44,7 +44,7 @@ public sealed class RoomScriptTests
             await Step(() => tom.Client.LeaveRoom(), $"{owner}: Tom leaves", "Tom: has left");
         }
         await Step(() => players.ForEach(client => client.Client.LeaveRoom()), "Mimi: has left", "Luna: has left",
-            "Felix: has left");
+            "Flora: has left");
         await Kill();
 
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(CreateSearch(2, players: 3), Options(2, players: 3)),
@@ -54,9 +54,9 @@ public sealed class RoomScriptTests
             "Mimi: Tom joins", "Tom: is in room 4 with Mimi! Tom");
         await Step(() => luna.Client.JoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins",
             "Luna: is in room 4 with Mimi! Tom Luna");
-        await Step(() => felix.Client.JoinRoom(room), "Felix: can't join, GameFull");
-        await Step(() => felix.Client.RejoinRoom(room), "Felix: can't join, JoinFailedWithRejoinerNotFound");
-        await Step(() => felix.Client.JoinRoom("nowhere"), "Felix: can't join, GameDoesNotExist");
+        await Step(() => felix.Client.JoinRoom(room), "Flora: can't join, GameFull");
+        await Step(() => felix.Client.RejoinRoom(room), "Flora: can't join, JoinFailedWithRejoinerNotFound");
+        await Step(() => felix.Client.JoinRoom("nowhere"), "Flora: can't join, GameDoesNotExist");
         await Step(() => mimi.Room.SetProperties(new() { { "map", 3 } }), "Mimi: room map=3", "Tom: room map=3",
             "Luna: room map=3");
 

@@ -177,7 +177,7 @@ public sealed class RoomTests
         Assert.NotEqual("box", await FindRoom(directory, "Luna"));
         clock.ElapsedTime = TimeSpan.FromSeconds(6);
         await directory.RemoveExpired();
-        Assert.Equal("box", await FindRoom(directory, "Felix"));
+        Assert.Equal("box", await FindRoom(directory, "Flora"));
     }
 
     static Task AddRoom(RoomDirectory directory, string name, int playerCount = 1, int maxPlayers = 2,
@@ -195,7 +195,7 @@ public sealed class RoomTests
     {
         var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await Search("home", "Mimi", "Tom");
-        Assert.Equal(room, await Search("elsewhere", "Felix"));
+        Assert.Equal(room, await Search("elsewhere", "Flora"));
 
         async Task<string> Search(string ipAddress, params string[] team)
         {
