@@ -21,7 +21,7 @@ public sealed class RoomScriptTests
         string[] names = ["Mimi", "Tom", "Luna", "Flora"];
         var players = new List<TestRoomClient>();
         foreach (var name in names) players.Add(await clients.Enter(name, servers.GetAddressesFor(players.Count)));
-        TestRoomClient mimi = players[0], tom = players[1], luna = players[2], felix = players[3];
+        TestRoomClient mimi = players[0], tom = players[1], luna = players[2], flora = players[3];
 
         await Step(() => players.ForEach(client => client.Connect()), "Mimi: ready", "Tom: ready", "Luna: ready",
             "Flora: ready");
@@ -30,7 +30,7 @@ public sealed class RoomScriptTests
             "Mimi: is in room 1 with Mimi!");
         await Step(() => luna.Client.JoinRandomOrCreateRoom(CreateSearch(4), Options(4)), "Luna: creates the room",
             "Luna: is in room 2 with Luna!");
-        await Step(() => felix.Client.JoinRandomOrCreateRoom(CreateSearch(4, players: 3), Options(4, players: 3)),
+        await Step(() => flora.Client.JoinRandomOrCreateRoom(CreateSearch(4, players: 3), Options(4, players: 3)),
             "Flora: creates the room", "Flora: is in room 3 with Flora!");
         (RoomSearch, string, int)[] searches =
         [
@@ -54,9 +54,9 @@ public sealed class RoomScriptTests
             "Mimi: Tom joins", "Tom: is in room 4 with Mimi! Tom");
         await Step(() => luna.Client.JoinRoom(room), "Mimi: Luna joins", "Tom: Luna joins",
             "Luna: is in room 4 with Mimi! Tom Luna");
-        await Step(() => felix.Client.JoinRoom(room), "Flora: can't join, GameFull");
-        await Step(() => felix.Client.RejoinRoom(room), "Flora: can't join, JoinFailedWithRejoinerNotFound");
-        await Step(() => felix.Client.JoinRoom("nowhere"), "Flora: can't join, GameDoesNotExist");
+        await Step(() => flora.Client.JoinRoom(room), "Flora: can't join, GameFull");
+        await Step(() => flora.Client.RejoinRoom(room), "Flora: can't join, JoinFailedWithRejoinerNotFound");
+        await Step(() => flora.Client.JoinRoom("nowhere"), "Flora: can't join, GameDoesNotExist");
         await Step(() => mimi.Room.SetProperties(new() { { "map", 3 } }), "Mimi: room map=3", "Tom: room map=3",
             "Luna: room map=3");
 
