@@ -159,38 +159,35 @@ abstract class Database : IAsyncDisposable
     /// <summary>Makes a backup copy, unless the operator is responsible for it.</summary>
     public virtual Task BackUp() => Task.CompletedTask;
 
+    /// <summary>Indexes of earlier versions, which nothing uses any more.</summary>
+    protected static readonly string[] formerIndexes = ["record_nickname", "record_rank"];
+
+    /// <summary>Returns the SQL that creates the tables, if they are missing.</summary>
     /// <param name="text">The type of text columns that compare by code point.</param>
+    protected static string GetTableSql(string json, string text) => $"""
+        create table if not exists record (
+            class {text} not null, id {text} not null, owner {text} not null, slot {text} not null,
+            revision bigint not null, created bigint not null, updated bigint not null, data {json} not null,
+            score double precision generated always as (case when class = '{PlayerProfile.Class}'
+                then cast(data->>'{nameof(PlayerProfile.score)}' as double precision) end) stored,
+            primary key (class, id), unique (class, owner, slot));
+        -- responses for clients that repeat a request, each with the time from which it can be deleted
+        create table if not exists answer
+            (account {text} not null, request {text} not null, reply text, at bigint not null,
+            primary key (account, request));
+        create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
+        -- rooms that version 1.10 or older has stored, because clients would misread them
+        delete from room where data not like '%"StateNumber":%';
+        create table if not exists presence
+            (account {text} not null primary key, machine {text} not null, online bigint not null,
+            changed bigint not null, keys text not null)
+        """;
+
+    /// <summary>Returns the indexes by name, each with the SQL that creates it.</summary>
+    /// <param name="options">SQL between "create index" and the name.</param>
     /// <param name="nullsLast">Sorts rows without a value last in an index, as queries expect.</param>
-    /// <param name="existingIndexes">
-    /// The names of all indexes that the database has. They aren't created again, because "create index if not exists"
-    /// locks the table even if the index exists, and all changes would have to wait.
-    /// </param>
-    /// <param name="timeout">in seconds; 0 for none, null for the default</param>
-    protected Task CreateTables(string json, string text, string nullsLast = "", string precedingSql = "",
-        string[]? existingIndexes = null, int? timeout = null)
+    protected static Dictionary<string, string> GetIndexSql(string options, string nullsLast = "")
     {
-        string tables = $"""
-            {precedingSql}
-            create table if not exists record (
-                class {text} not null, id {text} not null, owner {text} not null, slot {text} not null,
-                revision bigint not null, created bigint not null, updated bigint not null, data {json} not null,
-                score double precision generated always as (case when class = '{PlayerProfile.Class}'
-                    then cast(data->>'{nameof(PlayerProfile.score)}' as double precision) end) stored,
-                primary key (class, id), unique (class, owner, slot));
-            -- responses for clients that repeat a request, each with the time from which it can be deleted
-            create table if not exists answer
-                (account {text} not null, request {text} not null, reply text, at bigint not null,
-                primary key (account, request));
-            create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
-            -- rooms that version 1.10 or older has stored, because clients would misread them
-            delete from room where data not like '%"StateNumber":%';
-            create table if not exists presence
-                (account {text} not null primary key, machine {text} not null, online bigint not null,
-                changed bigint not null, keys text not null);
-            -- indexes of earlier versions
-            drop index if exists record_nickname;
-            drop index if exists record_rank;
-            """;
         var indexes = new Dictionary<string, string>
         {
             ["presence_machine"] = "presence (machine) where online = 1",
@@ -198,6 +195,7 @@ abstract class Database : IAsyncDisposable
             ["answer_age"] = "answer (at)",
             ["record_score"] = "record (score desc) where score is not null",
             ["record_owner"] = "record (class, owner, updated)",
+            ["record_age"] = "record (class, updated)",
             ["record_name"] = $"record ((data->>'{nameof(Account.userName)}')) where class = '{Account.Class}'",
             ["record_called"] =
                 $"record (lower(data->>'{nameof(PlayerProfile.nickname)}')) where class = '{PlayerProfile.Class}'",
@@ -209,10 +207,8 @@ abstract class Database : IAsyncDisposable
                 where class = '{PlayerRank.Class}'
                 """
         };
-        var newIndexes = indexes.Where(index => existingIndexes?.Contains(index.Key) != true).Select(static index =>
-            $"create {(index.Key == UniqueIndex ? "unique " : "")}index if not exists {index.Key} on {index.Value};");
-        string statements = string.Join('\n', newIndexes.Prepend(tables));
-        return RunTransaction(transaction => transaction.Execute(statements, timeout: timeout));
+        return indexes.ToDictionary(static index => index.Key, index =>
+            $"create {(index.Key == UniqueIndex ? "unique " : "")}index {options} {index.Key} on {index.Value}");
     }
 
     const string UniqueIndex = "record_code";
@@ -230,9 +226,7 @@ sealed class Transaction(DbConnection connection, DbTransaction transaction, Dat
     /// <summary>Characters that players have stored with this transaction.</summary>
     public int CharactersWritten { get; set; }
 
-    /// <param name="timeout">in seconds; 0 for none, null for the default</param>
-    public Task<int> Execute(string sql, object? values = null, int? timeout = null) =>
-        connection.ExecuteAsync(sql, values, transaction, timeout);
+    public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
 
     public async Task<T?> QueryFirst<T>(string sql, object? values = null) =>
         await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);

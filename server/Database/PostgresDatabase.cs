@@ -44,10 +44,10 @@ sealed class PostgresDatabase : Database
     /// <summary>Servers that create the tables at the same time take turns. Any number that others don't use.</summary>
     const int TableLock = 7305117;
 
-    const string NoIdleTimeoutSql = "set local idle_in_transaction_session_timeout = 0;";
+    static readonly TimeSpan lockPollInterval = TimeSpan.FromMilliseconds(100);
 
     readonly NpgsqlDataSource source;
-    readonly string user, database;
+    readonly string user, database, unpooledAddress;
     readonly FairSemaphore overQuotaChanges = new(MaxOverQuotaChanges);
 
     public PostgresDatabase(string address)
@@ -73,6 +73,8 @@ sealed class PostgresDatabase : Database
             $"{settings.Options} -c idle_in_transaction_session_timeout={MaxIdleMilliseconds} {ShortQueryOptions}"
                 .TrimStart();
         source = NpgsqlDataSource.Create(settings);
+        settings.Pooling = false;
+        unpooledAddress = settings.ConnectionString;
     }
 
     public override string Name { get; }
@@ -166,15 +168,41 @@ sealed class PostgresDatabase : Database
 
     /// <summary>
     /// Creates the tables and indexes that are missing, however long it takes. Servers that start at the same time take
-    /// turns.
+    /// turns. Running servers aren't delayed.
     /// </summary>
     public override async Task Initialize()
     {
-        var existingIndexes = await Read(static c => c.QueryAsync<string>(
-            "select indexname from pg_indexes where schemaname = current_schema()"));
-        await CreateTables("jsonb", "text collate \"C\"", " nulls last",
-            $"{NoIdleTimeoutSql}select pg_advisory_xact_lock({TableLock});", [.. existingIndexes], timeout: 0);
+        // The lock ends with the connection. If this machine fails, the database notices that after a while.
+        await using var connection = new NpgsqlConnection(unpooledAddress);
+        await connection.OpenAsync();
+        await connection.ExecuteAsync(
+            "set tcp_keepalives_idle = 10; set tcp_keepalives_interval = 10; set tcp_keepalives_count = 3");
+        // Poll, because the other server can't complete its indexes while a query waits for the lock.
+        while (!await connection.ExecuteScalarAsync<bool>($"select pg_try_advisory_lock({TableLock})"))
+            await Task.Delay(lockPollInterval);
+        await connection.ExecuteAsync(GetTableSql("jsonb", "text collate \"C\""), commandTimeout: 0);
+        await CreateIndexes(connection);
         await RenewStatisticsOften();
+    }
+
+    /// <summary>
+    /// Creates missing indexes, and deletes former ones. An index that isn't valid was left by a server that was
+    /// stopped while it created the index.
+    /// </summary>
+    static async Task CreateIndexes(DbConnection connection)
+    {
+        // Without "concurrently", all players' changes would wait until the index is complete.
+        var indexes = GetIndexSql("concurrently", nullsLast: " nulls last");
+        var existing = (await connection.QueryAsync<(string Name, bool IsValid)>("""
+            select relname, indisvalid from pg_index join pg_class on pg_class.oid = indexrelid
+            where relnamespace = current_schema()::regnamespace
+            """)).ToArray();
+        var unusable = existing.Where(index => formerIndexes.Contains(index.Name)
+            || !index.IsValid && indexes.ContainsKey(index.Name)).Select(static index => index.Name).ToArray();
+        foreach (string name in unusable)
+            await connection.ExecuteAsync($"drop index concurrently {name}", commandTimeout: 0);
+        foreach (string name in indexes.Keys.Except(existing.Select(static index => index.Name).Except(unusable)))
+            await connection.ExecuteAsync(indexes[name], commandTimeout: 0);
     }
 
     /// <summary>
@@ -198,7 +226,8 @@ sealed class PostgresDatabase : Database
         catch (PostgresException) { }                   // the table is being vacuumed, so the next start tries again
     }
 
-    public override Task RemoveTimeLimit(Transaction transaction) => transaction.Execute(NoIdleTimeoutSql);
+    public override Task RemoveTimeLimit(Transaction transaction) =>
+        transaction.Execute("set local idle_in_transaction_session_timeout = 0");
 
     public override ValueTask DisposeAsync() => source.DisposeAsync();
 }

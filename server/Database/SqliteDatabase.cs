@@ -225,7 +225,9 @@ sealed class SqliteDatabase : Database
         catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
         HasOtherServer = !databaseFile.Reserve();
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
-        await CreateTables("text", "text");
+        var statements = GetIndexSql("if not exists").Values.Prepend(GetTableSql("text", "text"))
+            .Concat(formerIndexes.Select(static name => $"drop index if exists {name}"));
+        await RunTransaction(transaction => transaction.Execute(string.Join(";\n", statements)));
     }
 
     public override Task BackUp() => databaseFile.BackUp();

@@ -369,6 +369,46 @@ public sealed class DatabaseTests
         });
     }
 
+    /// <summary>Many updates need a new index. In a large database, it takes minutes.</summary>
+    [PostgresFact]
+    public async Task Players_can_save_while_a_new_server_creates_an_index()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.Create(server.Database);
+        await using var newDatabase = Server.Database.Create(server.Database);
+        await database.Read(static c => c.ExecuteAsync("drop index record_score"));
+        var start = Task.CompletedTask;
+        await database.RunTransaction(async transaction =>
+        {
+            await database.RemoveTimeLimit(transaction);
+            await Save(transaction, "old");                 // the index can't be completed before this is stored
+            // The first attempt is interrupted, and leaves an incomplete index.
+            start = newDatabase.Initialize();
+            await Wait.Until(async () => (await server.Sql<bool>($"""
+                select pg_terminate_backend(pid) from pg_stat_activity where {IsCreatingIndex}
+                """)).Length > 0);
+            await Assert.ThrowsAnyAsync<DbException>(() => Wait.For(start));
+            start = newDatabase.Initialize();
+            await Wait.Until(async () => (await server.Sql<int>($"""
+                select pid from pg_stat_activity where {IsCreatingIndex}
+                """)).Length > 0);
+            await Wait.For(database.RunTransaction(static other => Save(other, "new")));
+            return true;
+        });
+        await Wait.For(start);
+        bool[] areValid = await server.Sql<bool>(
+            "select indisvalid from pg_index where indexrelid = 'record_score'::regclass");
+        Assert.Equal([true], areValid);
+
+        static Task<int> Save(Transaction transaction, string account) => transaction.Execute($"""
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            values ('_User', '{account}', '{account}', '', 1, 0, 0, '{"{}"}')
+            """);
+    }
+
+    const string IsCreatingIndex =
+        "datname = current_database() and wait_event_type = 'Lock' and query like '%index concurrently%'";
+
     /// <summary>
     /// A server on a busy machine may hang for seconds during a transaction. PostgreSQL then ends the transaction,
     /// because others may wait for its locks.
