@@ -16,12 +16,12 @@ sealed class NameRegistry(RowStore store, string dataFolder)
     readonly Lazy<ProfanityFilter> profanityFilter = new(() => ProfanityFilter.ReadList(dataFolder));
 
     /// <summary>
-    /// Counts the other players who have a name. Names that were chosen before lookalikes were forbidden have no
+    /// Returns whether another player has a name. Names that were chosen before lookalikes were forbidden have no
     /// <see cref="ReservedName"/>. They are compared with the new name and with its lookalike key, each in its own
     /// query. SQLite would read all players for a list of names.
     /// </summary>
-    public static readonly string CountOthersSql = $"""
-        select count(distinct owner) from (
+    public static readonly string IsTakenSql = $"""
+        select exists (select 1 from (
             select owner from record where class = '{ReservedName.Class}' and id = @lookalikeKey
             union all select owner from record where class = '{Account.Class}'
                 and data->>'{nameof(Account.userName)}' = @name
@@ -29,7 +29,7 @@ sealed class NameRegistry(RowStore store, string dataFolder)
                 and lower(data->>'{nameof(PlayerProfile.nickname)}') = lower(@name)
             union all select owner from record where class = '{PlayerProfile.Class}'
                 and lower(data->>'{nameof(PlayerProfile.nickname)}') = @lookalikeKey) holders
-        where owner <> @accountId
+        where owner <> @accountId)
         """;
 
     /// <summary>
@@ -41,7 +41,7 @@ sealed class NameRegistry(RowStore store, string dataFolder)
     {
         string lookalikeKey = PlayerName.GetLookalikeKey(name);
         bool isNew = await store.Add(transaction, accountId, new ReservedName(), lookalikeKey) != null;
-        if (await transaction.QueryFirst<int>(CountOthersSql, new { name, lookalikeKey, accountId }) > 0)
+        if (await transaction.QueryFirst<bool>(IsTakenSql, new { name, lookalikeKey, accountId }))
         {
             if (isNew) await RowStore.Remove<ReservedName>(transaction, lookalikeKey);
             return false;

@@ -11,12 +11,9 @@ sealed class RenameService(Database database, RowStore store, PlayerActions play
 {
     public void RegisterHandlers(RequestDispatcher dispatcher)
     {
-        dispatcher.Handle<IsNameTaken, bool>((accountId, request) => database.Read(async connection =>
-        {
-            int otherCount = await connection.ExecuteScalarAsync<int>(NameRegistry.CountOthersSql,
-                new { name = request.Name, lookalikeKey = PlayerName.GetLookalikeKey(request.Name), accountId });
-            return otherCount > 0;
-        }));
+        dispatcher.Handle<IsNameTaken, bool>((accountId, request) => database.Read(connection =>
+            connection.ExecuteScalarAsync<bool>(NameRegistry.IsTakenSql,
+                new { name = request.Name, lookalikeKey = PlayerName.GetLookalikeKey(request.Name), accountId })));
         dispatcher.HandleChange<Rename, ActionResult<bool>>(async (accountId, request, transaction) =>
         {
             if (!PlayerName.IsReadable(names.Validate(request.Name)))

@@ -106,9 +106,9 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                     select id, min(priority) as priority from (
                         select talk.id || ':' || @accountId as id, 1 as priority
                         from record friend join record talk on talk.class = '{StoredConversation.Class}'
-                            and talk.owner in (
-                                @accountId || '&' || (friend.data->>'{OtherField}'),
-                                (friend.data->>'{OtherField}') || '&' || @accountId)
+                            and talk.owner = case when friend.owner < friend.data->>'{OtherField}'
+                                then @accountId || '&' || (friend.data->>'{OtherField}')
+                                else (friend.data->>'{OtherField}') || '&' || @accountId end
                         where friend.class = '{Friendship.Class}' and friend.owner = @accountId
                         union all {SelectLatest(2, $"and data->>'{nameof(ConversationMember.speaks)}' is not null")}
                         union all {SelectLatest(3)}
@@ -316,7 +316,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
                     select 1 from record message
                     where message.class = '{StoredMessage.Class}' and message.owner = talk.id
                         and message.updated >= @oldest)
-                limit @BatchSize)
+                {DatabaseCleanup.OldestFirst} limit @BatchSize)
             returning id
             """, values);
         // The IDs of members begin with the conversation's ID and ':', and ';' is the next character.

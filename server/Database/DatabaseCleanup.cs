@@ -20,6 +20,12 @@ static class DatabaseCleanup
     /// <summary>Maximum rows to delete in one transaction, because other transactions wait for it.</summary>
     const int BatchSize = 1000;
 
+    /// <summary>
+    /// SQL at the end of a query for old rows of a class. PostgreSQL then reads them in the order of an index.
+    /// Otherwise it might read all rows, because it expects to find enough old ones soon.
+    /// </summary>
+    public const string OldestFirst = "order by updated";
+
     /// <summary>How far the time for the cleanup advances at once, see <see cref="Advance"/>.</summary>
     static readonly TimeSpan maxStep = TimeSpan.FromHours(6);
 
@@ -77,19 +83,20 @@ static class DatabaseCleanup
         });
         string servers = SqlQuery.AddInClause(values, "server", connectedServers);
         await Remove("answer", "account, request", "at < @oldestResponse");
-        // In the order of an index. Otherwise PostgreSQL reads all rows of all classes.
         foreach (string expiring in RowPolicy.ExpiringClasses)
-            await Remove("record", "class, id", $"class = '{expiring}' and updated < @oldest order by owner");
+            await Remove("record", "class, id", $"class = '{expiring}' and updated < @oldest {OldestFirst}");
         // Keep matches that are running, however old they are: the machine may have been suspended during a match.
         await Remove("record", "class, id", $"""
             class = '{RunningMatch.Class}' and updated < @oldestMatch
             and (data->>'{nameof(RunningMatch.Machine)}' in {servers}
                 and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false')) is not true
+            {OldestFirst}
             """);
         await Remove("record", "class, id", $"""
             class = '{StoredMatchRules.Class}' and updated < @oldest
             and not exists (select 1 from record match
                 where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
+            {OldestFirst}
             """);
         Func<Transaction, long, Task<int>>[] cleanups = [RoomStore.DeleteOldRooms, Presences.DeleteExpired,
             Conversations.DeleteOldConversations];

@@ -195,13 +195,19 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// begin with players whom the owner may know, followed by players who have played a match. So accounts that were
     /// only created to send requests can't push out real ones.
     /// </summary>
-    Task<FriendRecord[]> ListRelated<T>(string accountId, int from, int limit) where T : IPlayerRelation
+    async Task<FriendRecord[]> ListRelated<T>(string accountId, int from, int limit) where T : IPlayerRelation
     {
+        var values = new DynamicParameters(new
+        {
+            accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, MaxResults)
+        });
         string priority = "0";
-        if (typeof(T) == typeof(StoredFriendRequest)) priority = RequestPrioritySql;
+        if (typeof(T) == typeof(StoredFriendRequest))
+            priority = await GetRequestPrioritySql(accountId, values,
+                (sql, parameters) => database.Read(c => c.QueryAsync<string>(sql, parameters)));
         if (typeof(T) == typeof(DeclinedFriendRequest)) priority = "link.created";
         // Selects the page before it reads the players, because a player may have thousands of relations.
-        return ReadPlayers(accountId, $"""
+        return await ReadPlayers(accountId, $"""
             {PresenceRow.SelectPlayerSql}
             from (
                 select {OtherPlayerSql} as player, {priority} as priority, link.created, link.id
@@ -210,40 +216,62 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
             join record other on other.class = '{PlayerProfile.Class}' and other.id = page.player
             {PresenceRow.JoinPresenceSql}
             order by page.priority desc, page.created, page.id
-            """, new { accountId, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, MaxResults) });
+            """, values);
     }
 
     const string OtherPlayerSql = $"link.data->>'{nameof(IPlayerRelation.other)}'";
 
     /// <summary>
-    /// SQL for the priority of a friend request: 2 if the players had a mutual friend or have played together lately, 1
-    /// if the sender has played a match, otherwise 0.
+    /// Returns the SQL for the priority of a friend request: 2 if the players had a mutual friend or have played
+    /// together lately, 1 if the sender has played a match, otherwise 0.
     /// </summary>
-    static readonly string RequestPrioritySql = $"""
-        case when link.data->>'{nameof(StoredFriendRequest.hasMutualFriend)}' is not null or {OtherPlayerSql} in (
-            select participant.owner from (
-                select substr(id, 1, length(id) - length(@accountId) - 1) as match from record
-                where class = '{MatchOutcome.Class}' and owner = @accountId
-                order by updated desc limit {RecentMatches}) played
-            join record participant on participant.class = '{MatchOutcome.Class}'
-                and participant.id > played.match || ':' and participant.id < played.match || ';') then 2
-        when exists (
-            select 1 from record seat where seat.class = '{StoredSeat.Class}' and seat.owner = {OtherPlayerSql}) then 1
-        else 0 end
-        """;
+    /// <param name="values">receives parameters of the SQL</param>
+    /// <param name="query">
+    /// Runs a query. As parts of a larger query, these would make PostgreSQL read the matches of all players.
+    /// </param>
+    static async Task<string> GetRequestPrioritySql(string accountId, DynamicParameters values,
+        Func<string, object, Task<IEnumerable<string>>> query)
+    {
+        var seats = await query($"""
+            select id from record where class = '{MatchOutcome.Class}' and owner = @accountId
+            order by updated desc limit {RecentMatches}
+            """, new { accountId });
+        var matches = seats.Select(static id => id[..id.IndexOf(':')]).ToArray();
+        var ranges = new DynamicParameters();
+        var participants = matches.Select((match, i) =>
+        {
+            ranges.Add($"from{i}", match + ":");
+            ranges.Add($"to{i}", match + ";");
+            return $"select owner from record where class = '{MatchOutcome.Class}' and id > @from{i} and id < @to{i}";
+        });
+        var acquaintances = matches.Length == 0 ? [] : await query(string.Join(" union ", participants), ranges);
+        return $"""
+            case when link.data->>'{nameof(StoredFriendRequest.hasMutualFriend)}' is not null
+                or {OtherPlayerSql} in {SqlQuery.AddInClause(values, "acquaintance", acquaintances)} then 2
+            when exists (
+                select 1 from record seat where seat.class = '{StoredSeat.Class}' and seat.owner = {OtherPlayerSql})
+                then 1
+            else 0 end
+            """;
+    }
 
     /// <summary>
-    /// Returns whether two players have a mutual friend. Looks up each friend of the first player, because PostgreSQL
+    /// Returns whether two players have a mutual friend. Looks up each friend of the player who has fewer. PostgreSQL
     /// may execute a join by reading all friendships.
     /// </summary>
-    static async Task<bool> HasMutualFriend(Transaction transaction, string accountId, string otherPlayer) =>
-        await transaction.QueryFirst<int>($"""
+    static async Task<bool> HasMutualFriend(Transaction transaction, string accountId, string otherPlayer)
+    {
+        bool hasMore = await RowStore.Count<Friendship>(transaction, accountId)
+            > await RowStore.Count<Friendship>(transaction, otherPlayer);
+        var (player, other) = hasMore ? (otherPlayer, accountId) : (accountId, otherPlayer);
+        return await transaction.QueryFirst<int>($"""
             select count(*) from (
-                select 1 from record link where link.class = '{Friendship.Class}' and link.owner = @accountId
+                select 1 from record link where link.class = '{Friendship.Class}' and link.owner = @player
                     and (select count(*) from record mutual where mutual.class = '{Friendship.Class}'
-                        and mutual.id = @otherPlayer || ':' || ({OtherPlayerSql})) > 0
+                        and mutual.id = @other || ':' || ({OtherPlayerSql})) > 0
                 limit 1) friend
-            """, new { accountId, otherPlayer }) > 0;
+            """, new { player, other }) > 0;
+    }
 
     /// <summary>
     /// Finds players. Those who have blocked the caller are only found by ID, and seem to be offline.
@@ -315,12 +343,18 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// Deletes the oldest friend request of the players whom <see cref="ListRelated"/> lists last. Anybody may send
     /// requests, so the list would grow without end.
     /// </summary>
-    static Task<int> DeleteLeastRelevant(Transaction transaction, string accountId) => transaction.Execute($"""
-        delete from record where class = '{StoredFriendRequest.Class}' and id = (
-            select link.id from record link
-            where link.class = '{StoredFriendRequest.Class}' and link.owner = @accountId
-            order by {RequestPrioritySql}, link.created, link.id limit 1)
-        """, new { accountId });
+    static async Task<int> DeleteLeastRelevant(Transaction transaction, string accountId)
+    {
+        var values = new DynamicParameters(new { accountId });
+        string priority = await GetRequestPrioritySql(accountId, values,
+            async (sql, parameters) => await transaction.QueryAll<string>(sql, parameters));
+        return await transaction.Execute($"""
+            delete from record where class = '{StoredFriendRequest.Class}' and id = (
+                select link.id from record link
+                where link.class = '{StoredFriendRequest.Class}' and link.owner = @accountId
+                order by {priority}, link.created, link.id limit 1)
+            """, values);
+    }
 
     async Task<bool> AddRelation<T>(Transaction transaction, string accountId, T relation)
         where T : class, IPlayerRelation =>

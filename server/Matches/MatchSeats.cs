@@ -25,6 +25,15 @@ sealed record StoredSeat(string match, bool? left = null, int? paid = null, bool
 /// <summary>The players' seats in matches, and what they have paid into the pots.</summary>
 static class MatchSeats
 {
+    /// <summary>
+    /// SQL condition for the rows "seat" of the player <c>@player</c> in matches without an outcome for this player. It
+    /// leaves few of a player's thousands of seats, so check it before anything else about them.
+    /// </summary>
+    public static readonly string IsUnsettledSql = $"""
+        seat.class = '{StoredSeat.Class}' and seat.owner = @player and seat.id not in (
+            select id from record where class = '{MatchOutcome.Class}' and owner = @player)
+        """;
+
     public static Task Assign(Transaction transaction, RowStore store, string match, string player) =>
         store.Add(transaction, player, new StoredSeat(match), StoredSeat.GetRowId(match, player));
 
@@ -95,7 +104,7 @@ static class MatchSeats
         select seat.data->>'{nameof(StoredSeat.match)}' from record seat
         left join record match on match.class = '{RunningMatch.Class}'
             and match.id = seat.data->>'{nameof(StoredSeat.match)}'
-        where seat.class = '{StoredSeat.Class}' and seat.owner = @player
+        where {IsUnsettledSql}
         and (match.id is null and seat.data->>'{nameof(StoredSeat.paid)}' is not null
             or {SqlQuery.IsTrue(nameof(RunningMatch.IsLost), row: "match")}
             and not exists (select 1 from record entry

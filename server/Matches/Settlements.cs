@@ -141,10 +141,8 @@ sealed class Settlements(Database database, RowStore store, LostMatches lostMatc
         foreach (string match in await transaction.QueryAll<string>($"""
             select result.id from record seat join record result on result.class = '{MatchResult.Class}'
                 and result.id = seat.data->>'{nameof(StoredSeat.match)}'
-            where seat.class = '{StoredSeat.Class}' and seat.owner = @accountId
-            and not exists (select 1 from record outcome
-                where outcome.class = '{MatchOutcome.Class}' and outcome.id = result.id || ':' || @accountId)
-            """, new { accountId }))
+            where {MatchSeats.IsUnsettledSql}
+            """, new { player = accountId }))
         {
             var result = await Find(transaction, match);
             // Players who never connected have a seat, but aren't part of the result.
