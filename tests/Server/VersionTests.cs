@@ -27,23 +27,32 @@ public sealed class VersionTests
         await using var firstServer = await TestServer.Start();
         await using var secondServer = await TestServer.Start();
         Uri? oldServer = null;
+        bool areAllOld = false;
         Connection player = null!;
         player = new(firstServer.Address, secondServer.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
-            Interceptor = async (_, send) =>
+            Interceptor = async (request, send) =>
             {
                 var response = await send();
                 var address = await player.GetAddress();
                 oldServer ??= address;
-                return address != oldServer ? response
-                    : response with { Result = CloudJson.Write(new CloudResult(1, "too old")) };
+                if (address != oldServer && !areAllOld) return response;
+                return request.Name == nameof(VerifyVersion)
+                    ? response with { Result = CloudJson.Write(new CloudResult(1, "too old")) }
+                    : response with { Code = CloudError.Outdated };
             }
         };
         var request = new VerifyVersion("99.0", "", GameContent.Content.Fingerprint);
         var response = await player.RequestFromAny(request, static response => response.code == 0);
         Assert.Equal(0, response.code);
         Assert.NotEqual(oldServer, await player.GetAddress());
+
+        oldServer = await player.GetAddress();                          // as if a lost connection had led there
+        Assert.NotEmpty(await player.Request(new AskRegions()));
+        Assert.NotEqual(oldServer, await player.GetAddress());
+        areAllOld = true;
+        await player.AssertRefused(CloudError.Outdated, new AskRegions());
         await player.DisposeAsync();
     }
 }

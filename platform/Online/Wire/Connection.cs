@@ -134,8 +134,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         {
             var response = await Request(request);
             if (i == serverCount || isAccepted(response)) return response;
-            serverIndex++;
-            if (serverConnection is { } refusingServer) await refusingServer.Close();
+            await LeaveRefusingServer();
         }
     }
 
@@ -201,10 +200,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         }
     }
 
-    /// <summary>Sends a request, and repeats it until it is completed or may be given up.</summary>
+    /// <summary>
+    /// Sends a request, and repeats it until it is completed or may be given up. A client only counts as outdated if
+    /// all servers say so, because they are updated one after the other.
+    /// </summary>
     async Task<Response> SendUntilCompleted(PendingRequest request, TimeSpan deadline)
     {
         Task<Response>? responseTask = null;
+        int askedServers = 1;
         while (IsFromSignedInPlayer(request.Envelope))
         {
             try
@@ -216,7 +219,12 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                     response = response with { Code = CloudError.TryLater };        // to the caller, the server is busy
                     await SwitchServer().ConfigureAwait(false);
                 }
-                if (request.IsCompletedBy(response.Code)) return response;
+                if (response.Code == CloudError.Outdated && askedServers < (await servers.ConfigureAwait(false)).Length)
+                {
+                    askedServers++;
+                    await LeaveRefusingServer().ConfigureAwait(false);
+                }
+                else if (request.IsCompletedBy(response.Code)) return response;
                 if (request.IsChange && response.Code == CloudError.TryLater) unsavedChanges.TryAdd(request, Clock());
                 if (Clock() >= deadline && request.TryGiveUp()) return response;
             }
@@ -279,6 +287,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         lastSwitch = Clock();
         serverIndex++;
         _ = busyServer.Close();
+    }
+
+    /// <summary>Switches to the next server, unless another request has already left the current one.</summary>
+    async Task LeaveRefusingServer()
+    {
+        if (serverConnection is not { IsOpen: true } refusingServer) return;
+        serverIndex++;
+        await refusingServer.Close().ConfigureAwait(false);
     }
 
     async Task<ServerConnection> Open()
