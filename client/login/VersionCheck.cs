@@ -22,7 +22,11 @@ static class VersionCheck
         if (Cloud.Edition.IsRegionCN)
         {
             var finishedTask = await Task.WhenAny(request, Task.Delay(maxWait));
-            if (finishedTask != request) return true;
+            if (finishedTask != request)
+            {
+                _ = Cloud.RunAndLogErrors(() => ShowLateRefusal(scene.App, request));
+                return true;
+            }
         }
         var response = await request;
         if (response is { code: 0 }) return true;
@@ -40,10 +44,15 @@ static class VersionCheck
     }
 
     /// <summary>Asks players to update if the server was updated while they played.</summary>
-    public static async Task ShowUpdateRequired(Scene scene)
+    public static Task ShowUpdateRequired(Scene scene) => ShowLateRefusal(scene.App,
+        TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel));
+
+    /// <summary>Asks players to update who have entered the game already, whichever scene is in front.</summary>
+    static async Task ShowLateRefusal(App app, Task<CloudResult?> request)
     {
-        var response = await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel);
-        if (response is { code: not 0 } refusal) ShowRefusal(scene, refusal, "取消", static () => { });
+        var response = await request;
+        if (response is { code: not 0 } refusal && app.Scenes.All is [.., var scene])
+            ShowRefusal(scene, refusal, "取消", static () => { });
     }
 
     static void ShowRefusal(Scene scene, CloudResult refusal, string leaveLabel, Action leave, Action? onClosed = null)

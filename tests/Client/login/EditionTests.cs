@@ -245,6 +245,20 @@ public sealed class EditionTests
         Assert.Equal((true, page), (device.Screen.App.IsClosing, openedPage));
     });
 
+    /// <summary>A server that has just started responds slowly, and the game doesn't wait for it.</summary>
+    [Fact]
+    public void Outdated_version_that_has_started_before_the_server_responds_is_asked_to_update() =>
+        RunIn(shippedEdition with { LeastVersion = "9.0" }, async device =>
+    {
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(VerifyVersion));
+        device.Show(new LoginScene());
+        await device.Until(() => device.IsShown("startButton"));
+        Assert.False(device.IsShown("message"));
+        await delay.End();
+        await device.Until(() => device.IsShown("message")
+            && device.Screen.App.Stage.Root.Find<Widget>("message").Text.StartsWith(ErrorTexts.Outdated));
+    });
+
     /// <summary>Names and IDs from a publisher may contain any characters.</summary>
     [Theory]
     [InlineData("vesk", "veskLogin", "InitSdkVesk LoginVesk")]
