@@ -49,6 +49,7 @@ sealed partial class RoomHost
             if (status != null)
             {
                 teamRoom.ApplySearchStatus(status);
+                if (isRenewalDue) await EndSearchIfPlaying(teamRoom, team);
                 return true;
             }
             teamRoom.SearchRoom = "";                               // the search room has given up the team's seats
@@ -112,11 +113,24 @@ sealed partial class RoomHost
     }
 
     /// <summary>
+    /// Ends the search if one of the friends has begun another match since then, such as on another device.
+    /// </summary>
+    async Task EndSearchIfPlaying(ServerRoom teamRoom, string[] team)
+    {
+        if (team.Length == 1) return;
+        foreach (string player in team)
+            if (teamRoom.IsSearching && await IsPlaying(player, matchesSince: teamRoom.SearchingSince))
+                await EndSearch(player, SearchObstacles.PlaysElsewhere);
+    }
+
+    /// <summary>
     /// Returns whether the player is in a match, such as on another device. They wouldn't notice a match that this team
     /// finds, and would be suspended for missing it.
     /// </summary>
-    async Task<bool> IsPlaying(string accountId) =>
-        (await searchers.GetCurrentMatches(accountId)).Any(match => match.IsRunning(silo));
+    /// <param name="matchesSince">In Unix milliseconds. Earlier matches don't count.</param>
+    async Task<bool> IsPlaying(string accountId, long matchesSince = 0) =>
+        (await searchers.GetCurrentMatches(accountId))
+            .Any(row => row.Created > matchesSince && row.Read<RunningMatch>().IsRunning(silo));
 
     /// <summary>
     /// Returns the players of the team, their leader first. If one of them may not search, ends the search and returns

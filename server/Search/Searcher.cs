@@ -100,11 +100,8 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         """, new { room }));
 
     /// <summary>Returns the matches in which the player has a seat that they haven't left.</summary>
-    public async Task<IEnumerable<RunningMatch>> GetCurrentMatches(string accountId)
-    {
-        var rows = await database.Read(c => MatchSeats.GetCurrent(c, accountId));
-        return rows.Select(static row => row.Read<RunningMatch>());
-    }
+    public Task<IEnumerable<StoredRow>> GetCurrentMatches(string accountId) =>
+        database.Read(c => MatchSeats.GetCurrent(c, accountId));
 
     /// <summary>
     /// Reads a player's data. For players who may not play in this mode, it throws one of the

@@ -364,8 +364,8 @@ public sealed class MatchSearchTests
     /// The player would be suspended for missing the friends' match. If they start a search themselves, they have
     /// agreed to leave the other match.
     /// </summary>
-    [Fact]
-    public async Task Friend_in_a_match_on_another_device_ends_the_search_of_their_team()
+    [Theory, InlineData(true), InlineData(false)]
+    public async Task Friend_in_a_match_on_another_device_ends_the_search_of_their_team(bool beganBeforeSearch)
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
@@ -373,15 +373,28 @@ public sealed class MatchSearchTests
         var computer = server.Connect();
         using var key = DeviceKey.Create();
         var user = await computer.SignIn(key, isNew: true);
+        string[] friends = [leader.SignedIn!.User.Id, user.Id];
+        foreach (string id in friends) await ChangeMatchCount(id, 100);     // newcomers would find a match at once
         var team = await TestTeam.Gather(MatchModeType.Matching, leader, computer);
         var laptop = server.Connect();
         await laptop.SignIn(key);
-        await laptop.Request((await TestMatchRoom.Create([laptop], MatchModeType.CreateRoom))[0]);
+        var customMatch = (await TestMatchRoom.Create([laptop], MatchModeType.CreateRoom))[0];
+        if (beganBeforeSearch) await laptop.Request(customMatch);
         await team.StartSearch();
-        clock.ElapsedTime += TimeSpan.FromSeconds(16);              // the server might still be busy with a match's end
+        if (!beganBeforeSearch)
+        {
+            await server.FindSearchRoom(leader);
+            clock.ElapsedTime += TimeSpan.FromMilliseconds(1);
+            await laptop.Request(customMatch);
+        }
+        else clock.ElapsedTime += TimeSpan.FromSeconds(16);         // the server might still be busy with a match's end
         Assert.Null(await team.FindMatch());
         Assert.Equal($"{user.Id}/{SearchObstacles.PlaysElsewhere}", (await team.Poll()).RecentMessages.Single().Text);
+        await ChangeMatchCount(user.Id, 0);
         Assert.NotNull(await (await TestTeam.Search(MatchModeType.Matching, computer)).FindMatch());
+
+        Task ChangeMatchCount(string id, int count) =>
+            server.ChangeRow(id, (MatchStatistics statistics) => statistics.matchData.totalField = count);
     }
 
     /// <summary>
