@@ -1,3 +1,4 @@
+using Velmora.Client.Match;
 using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Engine;
@@ -373,11 +374,17 @@ public sealed class GameLobby : IRoomListener
             Facts = Facts.LeaveActivity(OwnId);
     }
 
-    /// <summary>Leaves the match.</summary>
+    /// <summary>
+    /// Leaves the match, and tells the server. A busy server may simulate it for longer than the client has shown it.
+    /// Until then, the player would seem to be in this match, and their friends couldn't search with them.
+    /// </summary>
     /// <param name="place">where the player goes; null for the home screen</param>
     public void Leave(LobbyPlace? place)
     {
-        if (State is LobbyState.Match) Facts = Facts.LeaveActivity(OwnId).GoTo(place ?? new LobbyState.Home());
+        if (State is not LobbyState.Match) return;
+        Facts = Facts.LeaveActivity(OwnId).GoTo(place ?? new LobbyState.Home());
+        string matchId = MatchSimulation.IsWatching ? "" : ServerMatch.IdOf(MatchSimulation.Session);
+        if (matchId != "") Outbox.Instance.Post(new LeaveMatch(matchId), "");
     }
 
     /// <summary>

@@ -50,13 +50,7 @@ public sealed partial class GameManager : Component
     public static void Leave(App app, LobbyPlace? place = null)
     {
         GameLobby.Instance.Leave(place);
-        if (MatchSimulation.Session is { } match)
-        {
-            ReplayDataManager.ExportDialogReplayAndDB(match);
-            // A busy server may still simulate a match that the client has shown to its end.
-            string matchId = MatchSimulation.IsWatching ? "" : ServerMatch.IdOf(match);
-            if (matchId != "") Outbox.Instance.Post(new LeaveMatch(matchId), "");
-        }
+        if (MatchSimulation.Session is { } match) ReplayDataManager.ExportDialogReplayAndDB(match);
         app.Scenes.Load(GameScene.CreateNextScene());
     }
 
