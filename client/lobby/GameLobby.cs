@@ -324,9 +324,9 @@ public sealed class GameLobby : IRoomListener
     public void NotifyChanged() => Changed?.Invoke();
 
     /// <summary>Shows a message. Without a menu, the message appears when the next menu opens.</summary>
-    public void ShowToast(string term)
+    public void ShowToast(LocalizedText text)
     {
-        if (term != "") ShowRawToast(MenuManager.Localization(term));
+        if (text.Term != "") ShowRawToast($"{text}");
     }
 
     public void ShowRawToast(string text)
@@ -409,11 +409,11 @@ public sealed class GameLobby : IRoomListener
     /// Leaves a match that the player can't enter, or can't continue, and shows the reason. If the match is over, the
     /// player returns to their friends.
     /// </summary>
-    public void LeaveFailedMatch(string reason, bool isOver)
+    public void LeaveFailedMatch(LocalizedText reason, bool isOver)
     {
         Leave(isOver && Facts.Place is LobbyState.Team { HasTeamRoom: true } ? Facts.Place : null);
         ShowToast(reason);
-        ShowUpdateIfRequired(reason);
+        ShowUpdateIfRequired(reason.Term);
     }
 
     /// <summary>

@@ -66,8 +66,8 @@ public sealed class GameScene(Session session) : Scene
         if (session.DisconnectReason is not { } reason) return;
         if (session.Verified.Global.Status == GamePlayStatus.Finished) return;      // the result stays on the screen
         Log.Warning("Can't rejoin the match, returning to the lobby: " + reason);
-        GameLobby.Instance.LeaveFailedMatch(LobbyState.Match.GetEndMessage(reason),
-            isOver: reason != EnterMatch.JoinedOtherMatchMessage);
+        var message = Cloud.Connectivity.BlockedPortAdvice ?? LobbyState.Match.GetEndMessage(reason);
+        GameLobby.Instance.LeaveFailedMatch(message, isOver: reason != EnterMatch.JoinedOtherMatchMessage);
         App.Scenes.Load(CreateNextScene());
     }
 

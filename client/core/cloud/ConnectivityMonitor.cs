@@ -26,9 +26,6 @@ public sealed class ConnectivityMonitor
     /// <summary>Seconds for which the server can't store anything before the player is told.</summary>
     const float MaxUnsavedSeconds = 2.5f;
 
-    /// <summary>Seconds in which a match can be reached on any network that lets its packets through.</summary>
-    const float MaxEntrySeconds = 6;
-
     App? watchedApp;
     Task<bool>? probe;
     float secondsUnanswered, secondsAtLastProbe, matchStalledSeconds;
@@ -49,17 +46,15 @@ public sealed class ConnectivityMonitor
 
     /// <summary>
     /// The UDP port of a match that never begins on this device although the server responds. Null if there is no such
-    /// match. The host hasn't opened the port, or the player's network blocks it.
+    /// match.
     /// </summary>
-    public int? BlockedPort
-    {
-        get
-        {
-            if (matchStalledSeconds < MaxEntrySeconds || secondsUnanswered > 0) return null;
-            if (RunningMatches.Current is not RelaySession { Verified.Tick: 0, Link: NetworkLink link }) return null;
-            return link.IsReconnecting ? link.Ticket.Port : null;
-        }
-    }
+    public int? BlockedPort =>
+        secondsUnanswered == 0 && RunningMatches.Current is RelaySession { Link: NetworkLink { IsBlocked: true } link }
+            ? link.Ticket.Port : null;
+
+    /// <summary>Tells the player what they can do about <see cref="BlockedPort"/>; null if there is none.</summary>
+    public LocalizedText? BlockedPortAdvice => BlockedPort is { } port
+        ? new("UDP端口{0}被挡住了，对局进不来。在防火墙里放行它，换个网络，或请开服务器的人打开它", port) : null;
 
     /// <summary>Starts monitoring. The state is updated in each rendered frame of the app.</summary>
     public void Watch(App app)

@@ -13,7 +13,12 @@ public sealed class ConnectionLostPrompt : Component
     public const string LeaveWarning = "对局断线了。现在返回大厅，对局要是继续，就算你中途离开";
 
     PopUpUI? question;
+    string shownText = "";
     float secondsUntilQuestion = FirstWait;
+
+    /// <summary>What is wrong. That may become clearer while the question is open.</summary>
+    static LocalizedText Text => Cloud.Connectivity.BlockedPortAdvice
+        ?? (MatchSimulation.IsWatching ? "连不上服务器，正在重试" : LeaveWarning);
 
     protected override void OnUpdate(float time)
     {
@@ -23,9 +28,9 @@ public sealed class ConnectionLostPrompt : Component
             if (question != null) question.Node.Visible = false;
             return;
         }
-        if (question is { IsShown: true }) return;
-        secondsUntilQuestion -= time;
-        if (secondsUntilQuestion < 0) Show();
+        bool isOpen = question is { IsShown: true };
+        if (!isOpen) secondsUntilQuestion -= time;
+        if (isOpen ? shownText != $"{Text}" : secondsUntilQuestion < 0) Show();
     }
 
     /// <summary>Asks when the player presses Esc and no open panel uses the key.</summary>
@@ -42,8 +47,8 @@ public sealed class ConnectionLostPrompt : Component
             question = PopUpUI.AddTo<PopUpUI>(Scene);
             question.Node.Ids = ["wayHome"];
         }
-        string text = MatchSimulation.IsWatching ? "连不上服务器，正在重试" : LeaveWarning;
-        question.ShowPopUp("提示", text, "返回大厅", "继续等待", () => GameManager.Leave(App));
+        shownText = $"{Text}";
+        question.ShowPopUp("提示", Text, "返回大厅", "继续等待", () => GameManager.Leave(App));
         question.HighlightCancel();
     }
 }

@@ -24,6 +24,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     /// </summary>
     const int ConnectInterval = 200, MaxConnectAttempts = 10;
 
+    /// <summary>Connections that the relay accepts on any network that lets its packets through.</summary>
+    const int MaxFailedConnections = 2;
+
     static readonly TimeSpan retryDelay = TimeSpan.FromMilliseconds(200);
 
     readonly GameRules rules;
@@ -123,6 +126,12 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public int Ping => relay?.RoundTripTime ?? 0;
 
     public string? DisconnectReason { get; private set; }
+
+    /// <summary>
+    /// Whether the relay never responds, although the server lets the player into the match each time. So the host
+    /// hasn't opened the UDP port, or the player's network blocks it.
+    /// </summary>
+    public bool IsBlocked => Log.Count == 0 && failedAttempts > MaxFailedConnections;
 
     public bool IsReconnecting =>
         DisconnectReason == null && relay is not { ConnectionState: ConnectionState.Connected };

@@ -168,6 +168,25 @@ public sealed class ConnectionLostTests
         await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var id && id != "" && id != leftMatch);
     });
 
+    /// <summary>The server lets the player into the match, but a firewall blocks all packets of the match.</summary>
+    [Fact, Trait("Needs", "server")]
+    public void Player_reads_what_to_do_if_their_network_blocks_matches() => TestDevice.Play(async device =>
+    {
+        using var proxy = device.RelayProxy = new() { DropsPackets = true };
+        await OpenHome(device);
+        Menu.AIMatchPlay();
+        string advice = "";
+        await device.Until(() =>
+        {
+            advice = $"{Cloud.Connectivity.BlockedPortAdvice}";
+            return advice != "" && device.IsShown("wayHome")
+                && device.Screen.App.Scenes.All[^1].Root.Find("wayHome").Find<Widget>("message").Text == advice;
+        });
+        await device.Server.Change<Velmora.Server.RunningMatch>(ServerMatch.IdOf(RunningMatches.Current),
+            static match => match with { IsOver = true });
+        await device.Until(() => Menu.IsAtHome && device.HasShown(advice));
+    });
+
     [Fact, Trait("Needs", "server")]
     public void Entering_a_match_without_a_connection_is_cancelled_by_the_home_button_but_not_by_Esc() =>
         TestDevice.Play(async device =>
