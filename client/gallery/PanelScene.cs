@@ -52,8 +52,8 @@ sealed class PanelScene(Panel panel) : Scene
                 break;
             case RoomView when UserManager.Instance is { friendInfos: [var firstFriend, ..] } player:
                 var seats = GameLobby.Instance.Team.Seats;
-                seats[0] = new(firstFriend.User.Id, firstFriend.User.Nickname, false, true);
-                seats[1] = new(player.ObjectId, player.UserName, true, true);
+                seats[0] = new(firstFriend.User.Id, firstFriend.User.Nickname, false, "还没回来");
+                seats[1] = new(player.ObjectId, player.UserName, true, "");
                 MenuManager.Instance!.NotifyChanged();
                 panel.Open();
                 break;

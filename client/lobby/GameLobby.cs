@@ -239,6 +239,10 @@ public sealed class GameLobby : IRoomListener
         bool isTeamRoom = LobbyState.Team.IsKey(seat.For);
         Facts = Facts.Report(isTeamRoom ? RoomActivity.OfTeamRoom(room.Name, room.Properties)
             : RoomActivity.OfCustomRoom(room.Name, room.Properties, OwnId), OwnId);
+        bool isLastToReturn = seat.Activity is { IsTeam: true }
+            && Facts.Seat?.FindActivity(OwnId) is { IsTeam: false }
+            && room.Players.Any(static player => player is { IsLocal: false, IsInactive: false });
+        if (isLastToReturn && Facts.IsShowingResult) ShowToastAnywhere("好友回到房间了，在等你");
     }
 
     /// <summary>Called when the player begins to do something else.</summary>
@@ -401,6 +405,7 @@ public sealed class GameLobby : IRoomListener
     public void LeaveUnconfirmedMatch(string[] unreadyFriends)
     {
         foreach (string friend in unreadyFriends) ShowToastWithName("{0}没来参加对局", Team.NameOf(friend));
+        if (unreadyFriends.Length == 0) ShowToast("有玩家没来，正在重新匹配");
         if (FindTeamRoom() is { } teamRoom) Leave(teamRoom with { Unready = unreadyFriends });
         else Leave(unreadyFriends.Length == 0 ? ModeAccess.GetInitialPlace(Mode) : null);
     }

@@ -14,6 +14,9 @@ namespace Velmora.Client.Lobby;
 /// </param>
 public sealed record LobbyFacts(LobbyPlace Place, RoomMembership? Seat = null, RoomActivity? Match = null)
 {
+    /// <summary>Whether the open match is decided, see <see cref="EndMatch"/>.</summary>
+    public bool IsShowingResult => Match is { Players.Length: 0 };
+
     /// <summary>Returns what the player is doing. The first rule that fits decides.</summary>
     /// <param name="player">the player's account ID</param>
     public LobbyState GetState(string player)

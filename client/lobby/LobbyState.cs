@@ -83,8 +83,12 @@ public abstract record LobbyState
         public override string GetRoomName() => Room;
         public override bool CanRequestNewRoom(JoinFailure reason) =>
             base.CanRequestNewRoom(reason) && !IsGuest && HasTeamRoom;
-        public override string? GetRefusalMessage(JoinFailure code) =>
-            code == JoinFailure.GameDoesNotExist && !HasTeamRoom ? SearchProgress.ExpiredMessage : null;
+        public override string? GetRefusalMessage(JoinFailure code) => code switch
+        {
+            JoinFailure.GameDoesNotExist when !HasTeamRoom => SearchProgress.ExpiredMessage,
+            JoinFailure.GameClosed => "请好友重新邀请你，就能进这个房间",
+            _ => null
+        };
 
         public override void FindRoom(RoomClient client)
         {

@@ -19,7 +19,7 @@ public sealed class MatchingPlayer
     static readonly Color awayTint = new(112, 104, 136);
 
     [Id] readonly Widget stage = null!, invite = null!, cat = null!, nameTxt = null!, addFriendBtn = null!,
-        rankIcon = null!, rankName = null!, glow = null!;
+        rankIcon = null!, rankName = null!, glow = null!, absenceTxt = null!;
 
     /// <summary>The player's avatar.</summary>
     [Id] readonly Widget avatrImg = null!;
@@ -62,14 +62,15 @@ public sealed class MatchingPlayer
     public bool CanInvite { set => stage.TakesTouches = invite.Visible = value && userId == ""; }
 
     /// <param name="nickname">the name from the room, which is shown until the account has been loaded</param>
-    /// <param name="isBack">false if the player hasn't returned from the last match yet or is offline</param>
-    public async void SetUserInfo(string id, string nickname, bool isMasterClient, bool isBack)
+    /// <param name="absence">why the team waits for the player; empty if they are here</param>
+    public async void SetUserInfo(string id, string nickname, bool isMasterClient, string absence)
     {
-        bool isNew = id != userId;
+        bool isNew = id != userId, isBack = absence == "";
         if (isNew) Show(id, nickname, 0);
         homeownerIcon.Visible = isMasterClient;
         figure.Tint = isBack ? Color.White : awayTint;
         nameTxt.Alpha = rankIcon.Alpha = rankName.Alpha = isBack ? 1 : AwayAlpha;
+        absenceTxt.Text = MenuManager.Localization(absence);
         if (!isNew) return;
         var player = UserManager.Instance;
         if (id == player.ObjectId)
@@ -98,6 +99,7 @@ public sealed class MatchingPlayer
         stage.TakesTouches = invite.Visible = !isTaken;
         nameTxt.Text = RichText.Escape(nickname);
         nameTxt.Style = style;
+        absenceTxt.Text = "";
         if (isTaken) ShowCat("");
         ShowRank(level);
         if (!isTaken) homeownerIcon.Visible = false;

@@ -33,6 +33,10 @@ public partial class MenuManager
     /// <summary>Whether the player is the host of their room.</summary>
     public static bool IsMaster => UIMain.Client is { InRoom: true, LocalPlayer.IsMasterClient: true };
 
+    /// <summary>Tells guests who starts the match in their room; empty for the host.</summary>
+    public static string HostHint => IsMaster || Room?.Master is not { } host ? ""
+        : string.Format(Localization("等{0}开始"), Screen.Text.RichText.Escape(host.NickName));
+
     /// <summary>The mode of the player's room, search or match.</summary>
     public MatchModeType modeType => lobby.Mode;
     public int TeamSize => MatchMode.Of(modeType).TeamSize;

@@ -15,7 +15,7 @@ public sealed class RoomPanel() : Panel("room")
     static readonly Color ownColour = Colours.Parse("#FFD800");
 
     [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!,
-        start = null!, modeTxt = null!;
+        start = null!, modeTxt = null!, hostTxt = null!;
     [Id("switch")] readonly Widget switchTeamButton = null!;
 
     /// <summary>The seats of spectators, and the ring around each seat.</summary>
@@ -88,6 +88,7 @@ public sealed class RoomPanel() : Panel("room")
         // The start button appears when the room has given the host a place in a team or among the spectators.
         start.Visible = isMaster && !properties.Get(RoomProperties.HasStarted)
             && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
+        hostTxt.Text = properties.Get(RoomProperties.HasStarted) ? "" : MenuManager.HostHint;
         ShowSetting(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
         ShowSetting(clone, properties.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < teams.Length; team++)

@@ -1,4 +1,5 @@
 using Velmora.Client.Ranks;
+using Velmora.Screen.Text;
 using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
@@ -10,7 +11,7 @@ public sealed class RoomView()
     : Panel("team", opens: static sounds => sounds.PlayBackReturnSound(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
-    [Id] readonly Widget titleTxt = null!, closeBtn = null!;
+    [Id] readonly Widget titleTxt = null!, closeBtn = null!, hostTxt = null!;
 
     /// <summary>The button that starts a search.</summary>
     [Id] readonly Widget startMatchingBnt = null!;
@@ -28,9 +29,19 @@ public sealed class RoomView()
         players = [.. Enumerable.Range(0, 3)
             .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.RequestFriendship, friends.ShowCard,
                 friends.HandleEmptySeatTap))];
-        startMatchingBnt.Clicked += () => lobby.Team.OnStartMatching();
+        startMatchingBnt.Clicked += Start;
         lobby.Changed += Refresh;
         Refresh();
+    }
+
+    /// <summary>Starts the search. If friends haven't returned, names them, and offers to go on without them.</summary>
+    void Start()
+    {
+        var team = lobby.Team;
+        string names = string.Join(' ', team.MissingFriends.Select(id => $"[{RichText.Escape(team.NameOf(id))}]"));
+        if (names == "") team.OnStartMatching();
+        else
+            Confirm("提示", new("还在上一局：{0}。不等了吗？之后可以再邀请", names), "不等了", team.RemoveMissingFriends, "继续等待");
     }
 
     protected override void OnShow() => NoviceGuidanceView.ExplainPage(1);
@@ -59,11 +70,13 @@ public sealed class RoomView()
         closeBtn.Enabled = !team.isMatching;
         search.Visible = lobby.PopUp.IsShown;
         startMatchingBnt.Visible = team.IsLeader;
-        startMatchingBnt.Enabled = team.CanStart && !lobby.IsOffline;
+        hostTxt.Text = team.isMatching ? "" : MenuManager.HostHint;
+        startMatchingBnt.Enabled = !lobby.IsOffline;
+        App.Screens.ApplyLook(startMatchingBnt, team.CanStart ? "btn_play" : "btn_play_disabled");
         for (int i = 0; i < players.Length; i++)
         {
             if (team.Seats[i] is { } member)
-                players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack);
+                players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.Absence);
             else players[i].ClearUserInfo();
             players[i].CanInvite = !lobby.IsConnecting;
         }

@@ -103,8 +103,8 @@ public sealed class TeamRoom(GameLobby lobby)
 
     // ---- seats
 
-    /// <param name="IsBack">false if the player hasn't returned yet or is offline</param>
-    public sealed record Member(string UserId, string Name, bool IsMaster, bool IsBack);
+    /// <param name="Absence">why the team waits for the player; empty if they are here</param>
+    public sealed record Member(string UserId, string Name, bool IsMaster, string Absence);
 
     /// <summary>The members by seat; null for a free seat.</summary>
     public Member?[] Seats { get; } = new Member?[Size];
@@ -112,6 +112,20 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>Whether the player can start searches for the team.</summary>
     public bool IsLeader => MenuManager.IsMaster && lobby.State is LobbyState.Team;
     public bool CanStart => IsLeader && !UIMain.Client!.CurrentRoom!.Players.Any(IsStillPlaying);
+
+    /// <summary>The friends for whom the leader waits before the next search.</summary>
+    public string[] MissingFriends => !IsLeader ? []
+        : [.. UIMain.Client!.CurrentRoom!.Players.Where(static player => !player.IsLocal && IsStillPlaying(player))
+            .Select(static player => player.UserId)];
+
+    /// <summary>
+    /// Frees the seats of friends who stay in the last match or on its results. They can be invited again.
+    /// </summary>
+    public void RemoveMissingFriends()
+    {
+        if (lobby.RequireRoom() is { } room && MissingFriends is { Length: > 0 } friends)
+            room.SetProperties(new() { { RoomProperties.KickedPlayers, friends } });
+    }
 
     /// <summary>Returns whether a friend is online but hasn't returned from the last match.</summary>
     static bool IsStillPlaying(RoomPlayer player) =>
@@ -121,9 +135,15 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         for (int i = 0; i < Seats.Length; i++)
             Seats[i] = room.FindPlayer(room.Properties.Get(RoomProperties.FriendSeats[i])) is not { } member ? null
-                : new(member.UserId, member.NickName, member.IsMasterClient,
-                    IsBack: member.IsLocal || !member.IsInactive && !IsStillPlaying(member));
+                : new(member.UserId, member.NickName, member.IsMasterClient, GetAbsence(member));
     }
+
+    static string GetAbsence(RoomPlayer member) => member switch
+    {
+        { IsLocal: true } => "",
+        { IsInactive: true } => "离线",
+        _ => IsStillPlaying(member) ? "还没回来" : ""
+    };
 
     /// <summary>Returns the name of a team mate, who may be a friend of another member.</summary>
     public string NameOf(string player)

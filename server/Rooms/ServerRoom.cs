@@ -245,15 +245,14 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Chooses the master among the present members. If the leader is present, they are the master, even if their
-    /// friends have returned from the match earlier. Another player only becomes the leader when the leader no longer
-    /// has a seat.
+    /// Chooses the master among the present members. While the leader is still in the match, a friend who has returned
+    /// is the master, so that the team can go on. As soon as the leader is back, they are the master again. Another
+    /// player only becomes the leader when the leader no longer has a seat.
     /// </summary>
     void ChooseMaster()
     {
-        var master = PresentMembers.FirstOrDefault(m => m.User == Leader)
-            ?? PresentMembers.FirstOrDefault(m => m.Number == Master)
-            ?? PresentMembers.FirstOrDefault();
+        var master = PresentMembers.OrderBy(m => IsPlaying(m.User)).ThenBy(m => m.User != Leader)
+            .ThenBy(m => m.Number != Master).FirstOrDefault();
         if (master == null) return;
         Master = master.Number;
         if (Find(Leader) == null) Leader = master.User;
@@ -322,6 +321,7 @@ sealed class ServerRoom
         if (!IsPlaying(accountId)) return;
         string[] players = Properties.Get(RoomProperties.SearchingPlayers);
         SetProperties(new() { { RoomProperties.SearchingPlayers, [.. players.Where(player => player != accountId)] } });
+        ChooseMaster();
     }
 
     /// <summary>Applies a member's changes, as far as they are allowed.</summary>

@@ -180,6 +180,40 @@ public sealed class TeamRoomTests
             return device.HasShown("没来参加对局");
         });
         Assert.Equal(0, Player.SuspensionTime);
+        await device.Until(() => device.RequestNames.Contains(nameof(LeaveMatch)));
+    });
+
+    /// <summary>Enters a match with a friend who plays it on a device that the test doesn't simulate.</summary>
+    static async Task<(string TeamRoom, TestFriend Friend)> EnterMatchWithFriend(TestDevice device)
+    {
+        string teamRoom = await OpenTeamRoom(device, matchCount: 0);
+        var friend = await InviteFriend(device, matchCount: 0);
+        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        Menu.Team.OnStartMatching();
+        await device.Until(static () => RunningMatches.Current != null);
+        return (teamRoom, friend);
+    }
+
+    [Fact]
+    public void Leader_can_go_on_without_a_friend_who_stays_in_the_last_match() => TestDevice.Play(async device =>
+    {
+        var (_, friend) = await EnterMatchWithFriend(device);
+        GameManager.Leave(device.Screen.App, CurrentLobby.FindTeamRoom());
+        await device.Until(() => Menu.Team.MissingFriends.Contains(friend.Id));
+        await device.Press("startMatchingBnt");
+        Assert.False(Menu.isMatching);
+        await device.Press("confirmLabel");
+        await device.Until(static () => Menu.Team.CanStart && CurrentLobby.Navigator.Room!.PlayerCount == 1);
+    });
+
+    [Fact]
+    public void Player_who_looks_at_the_results_is_told_that_their_friends_are_waiting() =>
+        TestDevice.Play(async device =>
+    {
+        var (teamRoom, friend) = await EnterMatchWithFriend(device);
+        CurrentLobby.Facts = CurrentLobby.Facts.EndMatch();
+        await friend.Update(teamRoom, new() { { RoomProperties.Match, CurrentLobby.Facts.Seat!.Activity!.Match } });
+        await device.Until(() => device.HasShown("好友回到房间了，在等你"));
     });
 
     /// <summary>Both friends confirm the match, but four strangers don't.</summary>
