@@ -4,13 +4,14 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>The page of the scoreboard about a single hero, with its figure, attributes and skills.</summary>
-public sealed class CharacterInfoUI()
+public sealed unsafe class CharacterInfoUI()
     : Panel("heropanel", "heroContent", opens: static sounds => sounds.PlayCommonButtonClick(),
         closes: static sounds => sounds.PlayBackReturnSound())
 {
     static readonly string[] stats = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度"];
 
-    readonly int[] values = new int[stats.Length];
+    /// <summary>The attributes, and the sum of the reductions of all cooldowns.</summary>
+    readonly int[] values = new int[stats.Length + 1];
     [Id] readonly ScrollList numbers = null!, skills = null!;
     [Id] readonly Widget HeroName = null!, heroImg = null!;
     [Id] readonly Node AbilityInfo = null!;
@@ -62,7 +63,16 @@ public sealed class CharacterInfoUI()
         hasChanged |= UpdateValue(2, (int)currentStats.PhysicalResistance.ModifiedViewValue);
         hasChanged |= UpdateValue(3, (int)currentStats.MagicResistance.ModifiedViewValue);
         hasChanged |= UpdateValue(4, (int)Math.Round((currentStats.Speed.ModifiedViewValue * 100).ToDouble()));
+        Fp reductions = GetReduction(frame, 0) + GetReduction(frame, 1) + GetReduction(frame, 2);
+        hasChanged |= UpdateValue(5, (int)(reductions * 1000));
         return hasChanged;
+    }
+
+    /// <summary>Returns the share by which equipment and heirlooms shorten a skill's cooldown.</summary>
+    Fp GetReduction(Frame frame, int skill)
+    {
+        var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Skill_1 + skill);
+        return ability == null ? 0 : ability->ReductionFactor;
     }
 
     bool UpdateValue(int index, int value)
@@ -88,6 +98,7 @@ public sealed class CharacterInfoUI()
         row.Find<Widget>("skillName").Text = SkillTexts.FormatName(skill, level);
         row.Find<Widget>("skillDesc").Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         Fp cooldown = skill.Cd + skill.CdAddPerLevel * Math.Max(level - 1, 0);
+        cooldown *= 1 - GetReduction(frame, index);
         row.Find("cd").Visible = cooldown > 0;
         row.Find<Widget>("cdTxt").Text = Numbers.FormatDecimal(cooldown.ToDouble()) + " s";
     }

@@ -95,6 +95,19 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
+    public void Hero_page_shows_the_cooldowns_that_equipment_shortens()
+    {
+        Me.Coins = 9000;
+        match.Run(.1f);
+        match.App.Stage.Tap("statisticsBtn");
+        match.App.Stage.Tap(match.Scene.Root.Find("statisticsView").Find<Widget>("hero"));
+        string cooldown = Text("cdTxt");
+        MatchSimulation.Send(new ShopCommand { PurchaseEquipment = true, CommodityIndex = 2102 });
+        match.Run(.2f);
+        Assert.Equal(("5.5 s", "5.2 s"), (cooldown, Text("cdTxt")));
+    }
+
+    [Fact]
     public void Frame_rate_is_correct_when_slow_frames_skip_ticks()
     {
         while (match.Frame.Tick % 2 == 0) match.App.Update(1 / 60f);
