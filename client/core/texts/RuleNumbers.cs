@@ -31,6 +31,8 @@ static unsafe partial class RuleNumbers
         ["mostAttackSpeed"] = static () =>
             GetHeroComponent<CharacterData>()->BaseStats.AttackSpeedAddition.MaxValue.ToFloat() * 100,
         ["mostCooldown"] = static () => RuntimeConfig.MaxCooldownReduction.ToFloat() * 100,
+        ["soloTowers"] = static () => GameData.Content.Assets.Find<LanePaths>("map/lanes")!.TowerCount,
+        ["soloDefeats"] = static () => CharacterData.SoloLives,
         ["topLevel"] = static () => CharacterData.MaxLevel + 1,
         ["renaming"] = static () => Rename.Cost,
         ["packCoins"] = static () => PurchaseDelivery.PackCoins,

@@ -177,7 +177,7 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>Number of deaths that lose a one-on-one match.</summary>
-    const int SoloLives = 3;
+    public const int SoloLives = 3;
 
     /// <summary>
     /// Places a hero at its spawn point with full health and energy, at the start of the match and after each death.
