@@ -29,7 +29,7 @@ static class SampleRewards
             account.isfirstWeekRewards = false;
             account.firstWeekRewardsSignInDay = 7;
             account.signInDay = 2;
-            account.signInTime = "";
+            account.signInTime = default;
         });
         var tasks = store.Tasks!;
         foreach (var (action, count) in dailyProgress) tasks.AddProgress(action, count);

@@ -20,7 +20,7 @@ public static class InitialRows
     public static readonly string[] Classes =
         [Experience.Class, Credit.Class, MatchStatistics.Class, HeirloomInventory.Class,
             PlayerSettings.Class, PrivacySettings.Class, PlayerRank.Class, SeasonPass.Class,
-            DailyTaskProgress.Class, PetInfo.Class];
+            DailyTaskProgress.Class, PetInfo.Class, .. LastDay.Classes];
 
     public static void CreateMissing(ActionContext context)
     {
@@ -36,6 +36,7 @@ public static class InitialRows
         context.Get<Credit>().AddPoints(0, context.Now);            // saves the credit that time has restored
         context.Get<DailyTaskProgress>().SwitchTo(Beijing.FormatDay(context.BeijingNow));
         if (context.Has<PlayerRank>()) context.Get<PlayerRank>().userName = name;
+        LastDay.CorrectAll(context);
 
         void InitializeIfMissing<T>(Action<T> fill) where T : class, IRow, new()
         {

@@ -118,7 +118,7 @@ public static class Settlement
     static void ResetCalledOffMatches(MatchStatistics statistics, MatchRewards rewards, DateTime currentTime)
     {
         if (statistics.IsOwedBotMatch && rewards.HasFlag(MatchRewards.Tickets))
-            statistics.letDown = Beijing.FormatDay(currentTime);
+            statistics.letDown = statistics.letDown.With(currentTime);
         statistics.calledOff = 0;
     }
 
@@ -164,8 +164,8 @@ public static class Settlement
     static int GrantKeys(ActionContext context, MatchScores scores)
     {
         var statistics = context.Get<MatchStatistics>();
-        bool isFirstWin = scores.IsWin && !Beijing.IsDoneToday(statistics.lastWin, context.Now);
-        if (isFirstWin) statistics.lastWin = Beijing.FormatDay(context.Now);
+        bool isFirstWin = scores.IsWin && !statistics.lastWin.Includes(context.Now);
+        if (isFirstWin) statistics.lastWin = statistics.lastWin.With(context.Now);
         float averageScore = scores.GetTeamAverageScore(isContainSelf: false, out float minScore);
         int keys = RewardCalculator.GetChestKeys(scores.IsWin, scores.GetLocalScore(), scores.GetLocalScoreRanking(),
             averageScore, minScore, isFirstWin);

@@ -25,7 +25,10 @@ public sealed class Account : IRow
     /// <summary>The progress of the daily sign-in rewards; see <see cref="DailyRewardProgress"/>.</summary>
     public bool isfirstWeekRewards;
     public int signInDay, firstWeekRewardsSignInDay;
-    public string signInTime = "", dailyGiftPackDate = "";
+    public LastDay signInTime;
+
+    /// <summary>Day of the last daily gift, in Beijing time.</summary>
+    public LastDay dailyGiftPackDate;
 
     /// <summary>IDs of the rewards for all players that this player has received, such as "&amp;ID&amp;ID".</summary>
     public string receivedRewardIds = "";

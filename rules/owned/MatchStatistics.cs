@@ -13,8 +13,8 @@ public sealed class MatchStatistics : IRow
     public int totalField;
     public MatchData matchData = new();
 
-    /// <summary>Day of the last win. The first win of a day brings more keys.</summary>
-    public string lastWin = "";
+    /// <summary>Day of the last win, in UTC. The first win of a day brings more keys.</summary>
+    public LastDay lastWin;
 
     /// <summary>
     /// Number of matches in which the player had a seat. <see cref="totalField"/> leaves out defeats by leaving; wins
@@ -35,9 +35,10 @@ public sealed class MatchStatistics : IRow
     [JsonIgnore] public bool IsOwedBotMatch => calledOff >= 2;
 
     /// <summary>
-    /// The day on which the player last got a ranked match with bots because others had called off earlier matches.
+    /// The day, in UTC, on which the player last got a ranked match with bots because others had called off earlier
+    /// matches.
     /// </summary>
-    public string letDown = "";
+    public LastDay letDown;
 }
 
 /// <summary>Match statistics, from which the <see cref="MatchLevel"/> follows.</summary>

@@ -13,6 +13,6 @@ public sealed class MonthlyCard : IRow
     /// </summary>
     public DateTime? formerEnd;
 
-    /// <summary>The day on which the player last claimed the daily reward.</summary>
-    public string recentCollectionDate = "";
+    /// <summary>The last day whose daily reward the player has claimed.</summary>
+    public LastDay recentCollectionDate;
 }

@@ -41,8 +41,8 @@ public sealed class SeasonPass : IRow
     public bool isBuyElite;
     [PartnerApi] public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
 
-    /// <summary>Day of the last login that counted; empty if there was none in this season.</summary>
-    public string signinDate = "";
+    /// <summary>Day of the last login that counted in this season, in UTC.</summary>
+    public LastDay signinDate;
     public DateTime seasonStartTime, seasonEndTime;
 
     /// <summary>The levels whose free or elite rewards the player has claimed.</summary>
@@ -133,9 +133,9 @@ public sealed class SeasonPass : IRow
     /// <summary>Counts one login per day, in UTC.</summary>
     public void CountLogin(DateTime currentTime)
     {
-        if (Beijing.IsDoneToday(signinDate, currentTime)) return;
+        if (signinDate.Includes(currentTime)) return;
         CountAction(BattlePassTaskConst.LOGIN_5, 1);
-        signinDate = Beijing.FormatDay(currentTime);
+        signinDate = signinDate.With(currentTime);
     }
 
     /// <summary>Adds to the progress of those tasks of this week that count the action.</summary>

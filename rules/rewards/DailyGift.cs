@@ -7,13 +7,13 @@ public sealed record ClaimDailyCoins() : PlayerAction<Reward>()
 
     /// <param name="beijingTime">the current time in Beijing</param>
     public static bool IsClaimed(Account account, DateTime beijingTime) =>
-        Beijing.IsDoneToday(account.dailyGiftPackDate, beijingTime);
+        account.dailyGiftPackDate.Includes(beijingTime);
 
     public override Reward Apply(ActionContext context)
     {
         if (IsClaimed(context.Account, context.BeijingNow))
             throw new CloudException(CloudError.AlreadyDone, "today's gift has been claimed");
-        context.Account.dailyGiftPackDate = Beijing.FormatDay(context.BeijingNow);
+        context.Account.dailyGiftPackDate = context.Account.dailyGiftPackDate.With(context.BeijingNow);
         bool isLucky = context.Random.Next(DrawsPerLuckyOne) == 0;
         int coins = isLucky ? LuckyCoins : context.Random.Next(MinCoins, MaxCoins + 1);
         return context.Grant(new(RewardKind.Coins, coins));

@@ -21,7 +21,7 @@ public sealed class DailyRewardProgress(Account account, DateTime accountCreatio
     public bool IsFirstWeek => account.isfirstWeekRewards;
 
     /// <summary>Whether the player has claimed a reward today, special or not.</summary>
-    public bool IsClaimedToday => Beijing.IsDoneToday(account.signInTime, beijingTime);
+    public bool IsClaimedToday => account.signInTime.Includes(beijingTime);
 
     /// <summary>Number of rewards that the player has claimed in this round.</summary>
     public int ClaimedCount => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;
@@ -57,7 +57,7 @@ public sealed class DailyRewardProgress(Account account, DateTime accountCreatio
 
     internal void SetClaimed(int claimedCount)
     {
-        account.signInTime = Beijing.FormatDay(beijingTime);
+        account.signInTime = account.signInTime.With(beijingTime);
         if (!IsFirstWeek)
         {
             account.signInDay = claimedCount % Length;

@@ -27,11 +27,12 @@ public static class DailyTasks
         tasks.Copy(savedTasks.Count > 0 ? savedTasks : catalogue.challenges);
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
-            // For the tasks of an earlier day, the card must have been valid on that day.
+            // For the tasks of an earlier day, the card must have been valid on that day. If a card seems to begin
+            // after today, the clock was ahead when the player bought it.
             var validAt = isPreviousDay ? Beijing.ParseDay(day!) : beijingTime;
-            task.completed = card.endTime > validAt && !(card.startTime?.Date > validAt) || card.formerEnd > validAt;
-            string collectedOn = card.recentCollectionDate;
-            task.rewardReceived = collectedOn == tasks.day || Beijing.IsDoneToday(collectedOn, beijingTime);
+            bool hasBegun = !isPreviousDay || !(card.startTime?.Date > validAt);
+            task.completed = card.endTime > validAt && hasBegun || card.formerEnd > validAt;
+            task.rewardReceived = card.recentCollectionDate.Includes(validAt);
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;
@@ -90,7 +91,11 @@ public sealed record ClaimTaskRewards([MaxSize(MaxSize.Id)] string Day,
             if (!Ids.Contains(task.challengeId) || !task.IsWaiting) continue;
             task.rewardReceived = true;
             bool isCoin = task.rewardId == "coin";
-            if (task.challengeId == TaskConstants.MonthlyCard) context.Get<MonthlyCard>().recentCollectionDate = Day;
+            if (task.challengeId == TaskConstants.MonthlyCard)
+            {
+                var card = context.Get<MonthlyCard>();
+                card.recentCollectionDate = card.recentCollectionDate.With(Beijing.ParseDay(tasks.day));
+            }
             context.Grant(new(isCoin ? RewardKind.Coins : RewardKind.Vouchers, task.rewardAmount));
             context.Grant(new(RewardKind.Xp, DailyTasks.Xp));
             if (isCoin) coins += task.rewardAmount;

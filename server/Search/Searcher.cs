@@ -144,7 +144,7 @@ sealed class SearcherReader(Database database, string testers, ServerOptions opt
         // In ranked modes, players are owed a match with bots once a day at most, and only if all their friends are,
         // too. Otherwise friends could call off matches to let a player climb.
         bool isOwedBotMatch = matchMode.IsRanked
-            ? party.All(player => player.IsOwedBotMatch && !Beijing.IsDoneToday(player.letDown, now))
+            ? party.All(player => player.IsOwedBotMatch && !player.letDown.Includes(now))
             : party.Any(static player => player.IsOwedBotMatch);
         // Low-priority players may be too few for a ladder match, which has no bots.
         bool isLowPriority = matchMode.Opponents == Opponents.Strangers && mode != MatchModeType.LadderMatching

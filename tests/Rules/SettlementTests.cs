@@ -136,7 +136,7 @@ public sealed class SettlementTests
         for (int i = 0; i < 3; i++) Settle(match);
         var statistics = player.Get<MatchStatistics>();
         Assert.Equal((3, 3, 0, Beijing.FormatDay(player.Now)),
-            (statistics.totalField, statistics.matchData.Played, statistics.calledOff, statistics.letDown));
+            (statistics.totalField, statistics.matchData.Played, statistics.calledOff, $"{statistics.letDown}"));
         Assert.Equal(2, player.Get<PlayerRank>().level);
     }
 

@@ -94,15 +94,29 @@ public sealed class TaskTests
         player.Apply(new ClaimDailyCoins());
     }
 
-    /// <summary>A time server may correct the clock while players are in the game.</summary>
-    [Fact]
-    public void Rewards_of_a_day_are_given_once_although_the_clock_was_a_day_ahead()
+    /// <summary>A time server may correct the clock before or after players claim their rewards.</summary>
+    /// <param name="days">
+    /// the days that the clock shows, one after the other; + if the player then gets the rewards
+    /// </param>
+    [Theory]
+    [InlineData("0+ 1+ 0 1 2+", false)]                       // the clock is corrected while the player is in the game
+    [InlineData("0+ 1+ 0 1 2+", true)]
+    [InlineData("365+ 0 1+ 365 2+ 3+", true)]                 // a year ahead, and once more on the next day
+    [InlineData("0+ -6000 0 1+ -6000 1 2+", true)]            // the computer forgets the time when it is switched off
+    public void Rewards_of_a_day_are_given_once_although_the_clock_was_wrong(string days, bool signsIn)
     {
         var start = player.Now;
-        player[MonthlyCard.Class] = new { endTime = start.AddDays(20) };
-        foreach (var (day, isNew) in ((int, bool)[])[(0, true), (1, true), (0, false), (1, false), (2, true)])
+        player[MonthlyCard.Class] = new { startTime = start.AddDays(365), endTime = start.AddDays(395) };
+        foreach (string day in days.Split(' '))
         {
-            player.Now = start.AddDays(day);
+            bool isNew = day.EndsWith('+');
+            player.Now = start.AddDays(int.Parse(day.TrimEnd('+')));
+            if (signsIn)
+                player.Apply(InitialRows.Classes, context =>
+                {
+                    InitialRows.CreateMissing(context);
+                    return true;
+                });
             Claim(new ClaimDailyCoins());
             Claim(new ClaimSignInReward(player.Get<Account>().signInDay));
             Claim(new ClaimTaskRewards(Today, "monthly_card"));

@@ -134,7 +134,7 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start(clock);
         var today = clock.GetUtcNow().UtcDateTime;
         async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0,
-            string letDown = "")
+            LastDay letDown = default)
         {
             var (player, user) = await server.Enter();
             await player.Request(new LoadPlayer());
@@ -167,7 +167,7 @@ public sealed class MatchSearchTests
         normalRoom = await Search(null, MatchModeType.Qualifying);
         Assert.NotEqual(normalRoom, await Search(null, MatchModeType.Qualifying, calledOff: 2));
         Assert.Equal(normalRoom, await Search(null, MatchModeType.Qualifying, calledOff: 2,
-            letDown: Beijing.FormatDay(today)));
+            letDown: new LastDay().With(today)));
         // Ladder matches have no bots, so nobody is kept apart.
         Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));
     }
