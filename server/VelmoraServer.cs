@@ -268,7 +268,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task ResumeMatches()
         {
             await locator.Resume(shutdownToken);
-            await DatabaseCleanup.Run(database, store, options.Clock, log, shutdownToken);
+            await new DatabaseCleanup(database, store, roomStore, options.Clock).Run(log, shutdownToken);
         }
 
         async Task Close()

@@ -43,7 +43,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     const int MaxLatest = 20;
 
     /// <summary>How long a conversation is kept after its last message.</summary>
-    static readonly TimeSpan conversationLifetime = TimeSpan.FromDays(365);
+    public static readonly TimeSpan Lifetime = TimeSpan.FromDays(365);
 
     /// <summary>How long a notification is delayed if strangers write too much to a player.</summary>
     static readonly TimeSpan notificationDelay = TimeSpan.FromSeconds(1);
@@ -299,12 +299,12 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
     }
 
     /// <summary>
-    /// Deletes conversations whose last message is older than <see cref="conversationLifetime"/>. A later message
+    /// Deletes conversations whose last message is older than <see cref="Lifetime"/>. A later message
     /// creates a new conversation.
     /// </summary>
     public static async Task<int> DeleteOldConversations(Transaction transaction, long now)
     {
-        long oldest = now - (long)conversationLifetime.TotalMilliseconds;
+        long oldest = now - (long)Lifetime.TotalMilliseconds;
         var values = new DynamicParameters(new { oldest, BatchSize });
         string rooms = SqlQuery.AddInClause(values, "rooms", ChatRoom.All.Select(static room => GetRoomKey(room.Name)));
         string[] deletedIds = await transaction.QueryAll<string>($"""

@@ -2,7 +2,7 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>The time of the last cleanup.</summary>
+/// <summary>The time of the last cleanup, see <see cref="DatabaseCleanup"/>.</summary>
 /// <param name="time">in Unix milliseconds</param>
 sealed record CleanupTime(long time) : IRow
 {
@@ -11,8 +11,11 @@ sealed record CleanupTime(long time) : IRow
     public static string Class => "_Cleanup";
 }
 
-/// <summary>The cleanup of outdated rows, at the start and then every ten minutes.</summary>
-static class DatabaseCleanup
+/// <summary>
+/// The cleanup of outdated rows, at the start and then every ten minutes. The clock may be years ahead or behind until
+/// a time server corrects it, and nothing may be deleted because of that.
+/// </summary>
+sealed class DatabaseCleanup(Database database, RowStore store, RoomStore roomStore, TimeProvider clock)
 {
     static readonly TimeSpan rowLifetime = TimeSpan.FromDays(30), interval = TimeSpan.FromMinutes(10),
         maxMatchTime = TimeSpan.FromHours(3);
@@ -26,65 +29,97 @@ static class DatabaseCleanup
     /// </summary>
     public const string OldestFirst = "order by updated";
 
-    /// <summary>How far the time for the cleanup advances at once, see <see cref="Advance"/>.</summary>
+    /// <summary>How far the time for the cleanup moves at once, see <see cref="Advance"/>.</summary>
     static readonly TimeSpan maxStep = TimeSpan.FromHours(6);
 
     /// <summary>
-    /// How much longer responses are kept in the first hour after a start. The clock may have been set forward
-    /// meanwhile, and clients still repeat requests from before. A change whose response is gone would be made twice.
+    /// How much longer responses are kept in the first hour after the clock was set forward. Clients still repeat
+    /// requests from before, and a change whose response is gone would be made twice. The time for the cleanup advances
+    /// less than this in an hour.
     /// </summary>
-    static readonly TimeSpan extraResponseLifetime = TimeSpan.FromDays(1);
+    static readonly TimeSpan extraResponseLifetime = TimeSpan.FromDays(2);
 
-    public static Task Run(Database database, RowStore store, TimeProvider clock, ILogger log, CancellationToken end)
-    {
-        var startTime = clock.GetUtcNow();
-        long startTimestamp = clock.GetTimestamp();
-        return Task.WhenAll(
-            PeriodicTask.Run(() => Clean(database, store, startTime, clock.GetElapsedTime(startTimestamp)), interval,
-                "Cleaning the database", clock, log, end),
-            PeriodicTask.Run(database.BackUp, interval, "Copying the database", clock, log, end));
-    }
+    /// <summary>Smaller changes of the clock have no effect.</summary>
+    static readonly TimeSpan clockTolerance = TimeSpan.FromMinutes(1);
 
     /// <summary>
-    /// Returns the time that decides what is outdated, in Unix milliseconds. It follows the clock, but only takes small
-    /// steps: after a start, the clock may be a year ahead until a time server corrects it.
+    /// The timestamp at which this object noticed that the clock was set forward. It may also have happened before the
+    /// server's start.
     /// </summary>
-    /// <param name="expectedTime">
-    /// The time that the clock shows if nobody has set it since the start. An earlier time only delays the cleanup.
-    /// </param>
-    static async Task<long> Advance(Transaction transaction, RowStore store, DateTimeOffset expectedTime)
+    long lastClockChange = clock.GetTimestamp();
+
+    /// <summary>The time that the clock shows at timestamp 0. It only changes when the clock is set.</summary>
+    DateTimeOffset clockStart = clock.GetUtcNow() - clock.GetElapsedTime(0);
+
+    public Task Run(ILogger log, CancellationToken end) => Task.WhenAll(
+        PeriodicTask.Run(Clean, interval, "Cleaning the database", clock, log, end),
+        PeriodicTask.Run(database.BackUp, interval, "Copying the database", clock, log, end));
+
+    /// <summary>
+    /// Returns the time that decides what is outdated, and that of the last cleanup, in Unix milliseconds. The time is
+    /// never later than the clock, and follows it in small steps.
+    /// </summary>
+    async Task<(long LastTime, long Time)> Advance(Transaction transaction, long now)
     {
-        long now = Math.Min(new DateTimeOffset(store.UtcNow).ToUnixTimeMilliseconds(),
-            expectedTime.ToUnixTimeMilliseconds());
         var row = await store.Lock<CleanupTime>(transaction, CleanupTime.Id);
         if (row == null)
         {
             await store.Add(transaction, "", new CleanupTime(now), CleanupTime.Id);
-            return 0;
+            return (0, 0);
         }
-        long time = Math.Min(now, row.Read<CleanupTime>().time + (long)maxStep.TotalMilliseconds);
+        long lastTime = row.Read<CleanupTime>().time, maxChange = (long)maxStep.TotalMilliseconds;
+        // Also back in small steps. After some minutes in 1970, it would otherwise need more than a year to return.
+        long time = Math.Clamp(now, lastTime - maxChange, lastTime + maxChange);
         await store.Replace(transaction, row, new CleanupTime(time));
-        return time;
+        return (lastTime, Math.Min(now, time));
     }
 
-    /// <param name="startTime">The time when the server started.</param>
-    /// <param name="uptime">The time since then, whatever the clock says.</param>
-    internal static async Task Clean(Database database, RowStore store, DateTimeOffset startTime, TimeSpan uptime)
+    /// <summary>Runs the cleanup once.</summary>
+    internal async Task Clean()
     {
-        long now = await database.RunTransaction(transaction => Advance(transaction, store, startTime + uptime));
-        var responseDelay = uptime < Limits.ResponseLifetime ? extraResponseLifetime : TimeSpan.Zero;
+        var currentTime = clock.GetUtcNow();
+        var lastClockStart = clockStart;
+        clockStart = currentTime - clock.GetElapsedTime(0);
+        if (clockStart - lastClockStart > clockTolerance) lastClockChange = clock.GetTimestamp();
+        bool isClockNew = clock.GetElapsedTime(lastClockChange) < Limits.ResponseLifetime;
+        var responseDelay = isClockNew ? extraResponseLifetime : TimeSpan.Zero;
+        long clockTime = currentTime.ToUnixTimeMilliseconds();
+        var (lastTime, now) = await database.RunTransaction(transaction => Advance(transaction, clockTime));
+        long lastOldestResponse = lastTime - (long)extraResponseLifetime.TotalMilliseconds;
         string[] connectedServers = await database.GetConnectedRunIds();
         var values = new DynamicParameters(new
         {
             oldestResponse = now - (long)responseDelay.TotalMilliseconds,
             oldest = now - (long)rowLifetime.TotalMilliseconds,
             oldestMatch = now - (long)maxMatchTime.TotalMilliseconds,
+            clockTime,
+            lastOldestResponse,
+            lastOldest = lastTime - (long)rowLifetime.TotalMilliseconds,
+            lastOldestConversation = lastTime - (long)Conversations.Lifetime.TotalMilliseconds,
             BatchSize
         });
         string servers = SqlQuery.AddInClause(values, "server", connectedServers);
+        // The last cleanup would have deleted these rows. They were stored later, while the clock was behind.
+        bool isBehind = clockTime <= lastOldestResponse;
+        if (isClockNew && !isBehind)
+        {
+            await Renew("answer", "account, request", "at", "at < @lastOldestResponse");
+            foreach (string expiring in RowPolicy.ExpiringClasses)
+                await Renew("record", "class, id", "updated",
+                    $"class = '{expiring}' and updated < @lastOldest {OldestFirst}");
+            await Renew("record", "class, id", "updated",
+                $"class = '{StoredConversation.Class}' and updated < @lastOldestConversation {OldestFirst}");
+        }
         await Remove("answer", "account, request", "at < @oldestResponse");
-        foreach (string expiring in RowPolicy.ExpiringClasses)
+        foreach (string expiring in RowPolicy.ExpiringClasses.Where(static name => name != MatchOutcome.Class))
             await Remove("record", "class, id", $"class = '{expiring}' and updated < @oldest {OldestFirst}");
+        // While a match has a result, a player without an outcome gets the reward.
+        await Remove("record", "class, id", $"""
+            class = '{MatchOutcome.Class}' and updated < @oldest
+            and not exists (select 1 from record result where result.class = '{MatchResult.Class}'
+                and result.id = replace(record.id, ':' || record.owner, ''))
+            {OldestFirst}
+            """);
         // Keep matches that are running, however old they are: the machine may have been suspended during a match.
         await Remove("record", "class, id", $"""
             class = '{RunningMatch.Class}' and updated < @oldestMatch
@@ -98,7 +133,7 @@ static class DatabaseCleanup
                 where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
             {OldestFirst}
             """);
-        Func<Transaction, long, Task<int>>[] cleanups = [RoomStore.DeleteOldRooms, Presences.DeleteExpired,
+        Func<Transaction, long, Task<int>>[] cleanups = [roomStore.DeleteOldRooms, Presences.DeleteExpired,
             Conversations.DeleteOldConversations];
         foreach (var clean in cleanups) await Repeat(transaction => clean(transaction, now));
 
@@ -106,10 +141,16 @@ static class DatabaseCleanup
             delete from {table} where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)
             """, values));
 
-        // Deletes one batch after the other until no full batch is left.
-        async Task Repeat(Func<Transaction, Task<int>> deleteBatch)
+        Task Renew(string table, string key, string time, string condition) =>
+            Repeat(transaction => transaction.Execute($"""
+                update {table} set {time} = @clockTime
+                where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)
+                """, values));
+
+        // Changes one batch after the other until no full batch is left.
+        async Task Repeat(Func<Transaction, Task<int>> changeBatch)
         {
-            while (await database.RunTransaction(deleteBatch) >= BatchSize) { }
+            while (await database.RunTransaction(changeBatch) >= BatchSize) { }
         }
     }
 }

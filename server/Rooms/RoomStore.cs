@@ -121,7 +121,12 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>Deletes closed rooms, and rooms whose players never came back.</summary>
-    public static Task<int> DeleteOldRooms(Transaction transaction, long now) =>
-        transaction.Execute("delete from room where changed < @oldest or data is null and changed < @oldestClosed",
+    public Task<int> DeleteOldRooms(Transaction transaction, long now)
+    {
+        // Rooms are dated by this time. If the system clock was set forward, it would delete rooms with players.
+        now = Math.Min(now, Now);
+        return transaction.Execute(
+            "delete from room where changed < @oldest or data is null and changed < @oldestClosed",
             new { oldest = now - (long)RoomLifetime.TotalMilliseconds, oldestClosed = now - ClosedRoomLifetime });
+    }
 }

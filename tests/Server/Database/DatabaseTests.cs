@@ -187,8 +187,10 @@ public sealed class DatabaseTests
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
+        await server.Stop();                                        // so that its own cleanup doesn't interfere
         await using var database = Server.Database.Create(server.Database);
-        await CleanUp(database, clock);
+        var cleanup = StartCleanup(database, clock);
+        await cleanup.Clean();
         await server.InsertRow("runs", new(database.RunId, "", 0, [], [], []));
         await server.InsertRow("over", new(database.RunId, "", 0, [], [], [], IsOver: true));
         await server.InsertRow("lost", new("gone", "", 0, [], [], []));
@@ -197,33 +199,80 @@ public sealed class DatabaseTests
             insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', 0 from old
             """));
         clock.ElapsedTime = TimeSpan.FromHours(8);
-        await CleanUp(database, clock);
+        await cleanup.Clean();
         Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
         Assert.Equal(0, (await server.Sql<int>("select count(*) from answer")).Single());
     }
 
     /// <summary>Clients repeat a change until they get its response. Without it, they would buy twice.</summary>
-    [Fact]
-    public async Task Cleanup_keeps_responses_for_an_hour_although_the_clock_is_set_forward()
+    [Theory, InlineData(5, false), InlineData(5, true), InlineData(10_000, false), InlineData(10_000, true)]
+    public async Task Cleanup_keeps_responses_for_an_hour_although_the_clock_is_set_forward(int hours, bool restarts)
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         await using var database = Server.Database.Create(server.Database);
-        var store = new RowStore(database, new(clock), clock);
+        var cleanup = StartCleanup(database, clock);
+        await cleanup.Clean();
+        clock.ElapsedTime = TimeSpan.FromHours(3);
         var (mimi, _) = await server.Enter();
         await mimi.Request(new SaveSettings(PlayerSettings.Class, []));
-        var requestTime = clock.GetUtcNow();
-        await CleanUp(database, clock);
-        clock.Offset = TimeSpan.FromHours(5);
-        await Check(startTime: requestTime.AddHours(5), uptime: .9, isKept: true);              // after a restart
-        await Check(startTime: requestTime.AddHours(-3), uptime: 3.9, isKept: true);            // without a restart
-        await Check(startTime: requestTime.AddHours(-3), uptime: 4.1, isKept: false);
-
-        async Task Check(DateTimeOffset startTime, double uptime, bool isKept)
+        clock.Offset = TimeSpan.FromHours(hours);
+        if (restarts) cleanup = StartCleanup(database, clock);
+        for (int minutes = 0; minutes <= 60; minutes += 10, clock.ElapsedTime += TimeSpan.FromMinutes(10))
         {
-            await DatabaseCleanup.Clean(database, store, startTime, TimeSpan.FromHours(uptime));
-            Assert.Equal(isKept, (await server.Sql<int>("select count(*) from answer")).Single() > 0);
+            await cleanup.Clean();
+            Assert.Equal(minutes < 60, (await server.Sql<int>("select count(*) from answer")).Single() > 0);
         }
+    }
+
+    /// <summary>A computer without a battery begins in the past until a time server corrects its clock.</summary>
+    [Fact]
+    public async Task Cleanup_keeps_what_was_stored_while_the_clock_was_behind_and_then_continues()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        await using var database = Server.Database.Create(server.Database);
+        var cleanup = StartCleanup(database, clock);
+        await cleanup.Clean();
+        clock.Offset = TimeSpan.FromDays(-10_000);
+        await cleanup.Clean();
+        var (mimi, _) = await server.Enter();
+        var (_, tomUser) = await server.Enter();
+        await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau"));
+        await cleanup.Clean();
+        Assert.NotEqual(0, await Count("answer"));
+        clock.Offset = default;
+        for (int i = 0; i < 12; i++, clock.ElapsedTime += TimeSpan.FromMinutes(10)) await cleanup.Clean();
+        Assert.Equal((2, 1), (await Count("record where class = '_Session'"),
+            await Count("record where class = '_Message'")));
+        Assert.Equal(0, await Count("answer"));
+
+        async Task<int> Count(string rows) => (await server.Sql<int>($"select count(*) from {rows}")).Single();
+    }
+
+    /// <summary>The clock was set back between the end of the match and its settlement.</summary>
+    [Fact]
+    public async Task Cleanup_keeps_outcomes_as_long_as_results_so_that_no_match_is_settled_twice()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        await server.Stop();                                        // so that its own cleanup doesn't interfere
+        await using var database = Server.Database.Create(server.Database);
+        var cleanup = StartCleanup(database, clock);
+        await cleanup.Clean();
+        clock.ElapsedTime = TimeSpan.FromHours(2);
+        await server.InsertRow(MatchResult.Class, "", new { }, "match");
+        long now = clock.GetUtcNow().ToUnixTimeMilliseconds();
+        await server.Sql<int>("update record set updated = @now where id = 'match' returning 1", new { now });
+        await server.InsertRow(MatchOutcome.Class, "mimi", new { }, "match:mimi");
+        await cleanup.Clean();
+        Assert.Equal(["match:mimi"], await GetOutcomes());
+        await server.Sql<int>($"delete from record where class = '{MatchResult.Class}' returning 1");
+        await cleanup.Clean();
+        Assert.Empty(await GetOutcomes());
+
+        Task<string[]> GetOutcomes() =>
+            server.Sql<string>($"select id from record where class = '{MatchOutcome.Class}'");
     }
 
     /// <summary>After a start, the clock may be wrong until a time server corrects it.</summary>
@@ -251,12 +300,15 @@ public sealed class DatabaseTests
             "select class from record where class in ('_Message', '_Result')"));
     }
 
+    static DatabaseCleanup StartCleanup(Database database, Clock clock) =>
+        new(database, new(database, new(clock), clock), new(database, clock), clock);
+
     /// <summary>Runs the cleanup once.</summary>
     static async Task CleanUp(Database database, Clock clock)
     {
         using var shutdown = new CancellationTokenSource();
-        var cleanupTask = DatabaseCleanup.Run(database, new(database, new(clock), clock), clock,
-            Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, shutdown.Token);
+        var cleanupTask = StartCleanup(database, clock)
+            .Run(Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, shutdown.Token);
         await shutdown.CancelAsync();
         await cleanupTask;
     }
