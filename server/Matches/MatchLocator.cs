@@ -12,6 +12,12 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 {
     static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
 
+    /// <summary>
+    /// How long a saved match that seems old can still continue. After a reboot, the clock may be wrong until a time
+    /// server corrects it.
+    /// </summary>
+    static readonly TimeSpan clockCorrectionTime = TimeSpan.FromSeconds(30);
+
     /// <summary>An event for all servers: a match continues on another server.</summary>
     sealed record MatchMoved(string Match, int Moves) : IClusterEvent;
 
@@ -57,11 +63,13 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// <exception cref="IncompatibleProgramException">
     /// The match's server has stopped, and this server can't continue the match.
     /// </exception>
+    /// <exception cref="CloudException">It isn't certain yet whether the match is too old to continue.</exception>
     public async Task<RunningMatch> Run(Transaction transaction, StoredRow row, RunningMatch match, string accountId)
     {
         bool isNew = match.Machine.Length == 0;
         if (isNew || !silo.IsListed(match.Machine))
         {
+            if (HasUncertainAge(row.Id)) throw new CloudException(CloudError.TryLater, "the match may be over");
             if (!isNew && !await rules.TryLoad(transaction, match.Rules))
                 throw new IncompatibleProgramException(row.Id);
             match = MoveHere(transaction, row, match, isNew);
@@ -123,10 +131,19 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
     /// players don't return, this server determines the results without them.
     /// </summary>
     public Task Resume(CancellationToken shutdownToken) =>
-        Task.WhenAll(savedMatches.Find().Select(savedMatch => Resume(savedMatch.Match, savedMatch.Age, shutdownToken)));
+        Task.WhenAll(savedMatches.Find().Select(id => Resume(id, shutdownToken)));
 
-    async Task Resume(string id, TimeSpan age, CancellationToken shutdownToken)
+    /// <summary>
+    /// Returns whether a saved match seems to be too old to continue, or from the future. Perhaps the clock is wrong.
+    /// </summary>
+    bool HasUncertainAge(string id) => savedMatches.GetAge(id).Duration() > RoomStore.RoomLifetime;
+
+    async Task Resume(string id, CancellationToken shutdownToken)
     {
+        long start = options.Clock.GetTimestamp();
+        while (HasUncertainAge(id) && options.Clock.GetElapsedTime(start) < clockCorrectionTime
+            && !shutdownToken.IsCancellationRequested)
+            await Task.Delay(retryDelay, shutdownToken).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         while (!shutdownToken.IsCancellationRequested)
             try
             {
@@ -138,7 +155,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
                 }
                 // Throws if the match's server hangs. This must come before the transaction, see Silo.IsListed.
                 await Find("id = @value", id);
-                await database.RunTransaction(work => Resume(work, id, age));
+                await database.RunTransaction(work => Resume(work, id));
                 return;
             }
             catch (IncompatibleProgramException)
@@ -158,7 +175,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             }
     }
 
-    async Task<bool> Resume(Transaction transaction, string id, TimeSpan age)
+    async Task<bool> Resume(Transaction transaction, string id)
     {
         var row = await store.Lock<RunningMatch>(transaction, id);
         var match = row == null ? null : row.Read<RunningMatch>();
@@ -170,7 +187,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
             return false;
         }
         if (!await rules.TryLoad(transaction, match.Rules)) throw new IncompatibleProgramException(id);
-        bool isOver = match.IsOver || match.IsDecided || age > RoomStore.RoomLifetime;
+        bool isOver = match.IsOver || match.IsDecided || savedMatches.GetAge(id) > RoomStore.RoomLifetime;
         await ContinueMatch(transaction, row!, match with { IsOver = isOver }, isAwaited: !isOver);
         return true;
     }

@@ -13,18 +13,13 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     readonly ConcurrentDictionary<string, SavedTicks> matches = [];
     readonly DependencyMonitor disk = new("Saving matches to " + Path.GetFullPath(folder), log);
 
-    /// <summary>
-    /// Returns the saved matches, and how long ago each was last played. This uses the clock of this machine, because
-    /// the same clock has dated the files.
-    /// </summary>
-    public (string Match, TimeSpan Age)[] Find()
+    /// <summary>Returns the IDs of the saved matches.</summary>
+    public string[] Find()
     {
         if (!Directory.Exists(folder)) return [];
         try
         {
-            return [.. new DirectoryInfo(folder).GetFiles("*" + FileExtension)
-                .Select(static file => (Path.GetFileNameWithoutExtension(file.Name),
-                    DateTime.UtcNow - file.LastWriteTimeUtc))];
+            return [.. Directory.GetFiles(folder, "*" + FileExtension).Select(Path.GetFileNameWithoutExtension)!];
         }
         catch (Exception exception) when (exception is IOException or UnauthorizedAccessException)
         {
@@ -33,9 +28,20 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
         }
     }
 
+    /// <summary>
+    /// Returns how long ago a match was last played here; 0 if it isn't saved. Negative if the clock was set back. This
+    /// uses the clock of this machine, because the same clock has dated the files.
+    /// </summary>
+    public TimeSpan GetAge(string match)
+    {
+        string file = GetPath(match);
+        return File.Exists(file) ? DateTime.UtcNow - File.GetLastWriteTimeUtc(file) : TimeSpan.Zero;
+    }
+
+    string GetPath(string match) => Path.Combine(folder, match + FileExtension);
+
     public SavedTicks Get(string match) =>
-        matches.GetOrAdd(match,
-            id => new(Path.Combine(folder, id + FileExtension), onReleased: () => matches.TryRemove(id, out _), disk));
+        matches.GetOrAdd(match, id => new(GetPath(id), onReleased: () => matches.TryRemove(id, out _), disk));
 
     public async ValueTask DisposeAsync()
     {

@@ -102,6 +102,9 @@ sealed class TestServer : IAsyncDisposable
 
     public Uri Address => server.Address;
 
+    /// <summary>The folder with the ticks of running matches.</summary>
+    public string MatchFolder => Path.Combine(folder.FullName, "matches");
+
     /// <summary>The time of matches that run faster than real time.</summary>
     public MatchClock MatchTime { get; private init; } = null!;
 
@@ -116,7 +119,7 @@ sealed class TestServer : IAsyncDisposable
         if (server != null) await server.DisposeAsync();
         server = await VelmoraServer.Start(new()
         {
-            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true,
+            Database = Database, Matches = MatchFolder, HasStandIns = true,
             StartsRoomsOnDemand = true, Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.GameContent.Content) : null,
             Program = program ?? Sim.Content.CodeFingerprint, MaxStepsPerStatement = maxStepsPerStatement,

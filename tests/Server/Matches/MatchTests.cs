@@ -111,6 +111,32 @@ public sealed class MatchTests
         foreach (var player in players) player.Dispose();
     }));
 
+    /// <summary>After a reboot, the clock may be some hours ahead until a time server corrects it.</summary>
+    [Theory, InlineData(true), InlineData(false)]
+    public Task Match_that_seems_old_after_a_restart_continues_only_if_the_clock_is_corrected(bool isCorrected) =>
+        Task.Run(() => MainLoop.Run(async () =>
+    {
+        var clock = new Clock(runs: true);
+        await using var server = await TestServer.Start(clock);
+        var (account, seat) = (await CreateMatch(server, 1, MatchModeType.AIMatching))[0];
+        using var player = await Enter(account, seat);
+        await Play([player], () => player.Link.Log.Count > 120);
+        await server.Stop();
+        string file = Directory.GetFiles(server.MatchFolder).Single();
+        File.SetLastWriteTimeUtc(file, DateTime.UtcNow.AddHours(-2));
+        await server.Restart();
+        var ticket = account.Request(seat with { KnownTicks = 1 });             // repeated until the server is certain
+        await Task.WhenAny(ticket, Task.Delay(1500));
+        Assert.False(ticket.IsCompleted);
+        if (isCorrected) File.SetLastWriteTimeUtc(file, DateTime.UtcNow);
+        else clock.ElapsedTime = TimeSpan.FromMinutes(1);
+        int tickCount = player.Link.Log.Count;
+        await Play([player], () => player.Link.DisconnectReason != null || player.Link.Log.Count > tickCount + 60);
+        Assert.Equal(isCorrected, player.Link.DisconnectReason == null);
+        if (isCorrected) await ticket;
+        else Assert.Equal(CloudError.NotFound, (await Assert.ThrowsAsync<CloudException>(() => ticket)).Code);
+    }));
+
     [Fact]
     public Task Commands_that_only_one_player_knew_are_sent_again_after_a_restart() =>
         Task.Run(() => MainLoop.Run(async () =>

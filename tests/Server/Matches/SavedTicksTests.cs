@@ -22,7 +22,7 @@ public sealed class SavedTicksTests
         await using (var otherServer = Open()) Assert.False(await otherServer.Get("m").IsFree());
         await firstServer.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;
-        Assert.Equal("m", Assert.Single(Open().Find()).Match);
+        Assert.Equal(["m"], Open().Find());
         Assert.Equal(150, (await Read()).Log.Count);
 
         // The match continues, and the server is killed while it writes.
