@@ -94,7 +94,11 @@ public static class ReplayDataManager
     /// <returns>false if an older replay must be deleted first</returns>
     static bool TrySave(Session game, SortedDictionary<int, ulong> checksums, string extension)
     {
-        string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture));
+        long time = DateTimeUtil.GetTimestamp();
+        // If the clock was set back, this replay would otherwise seem to be the oldest, and would be deleted.
+        if (Replays is [var newestReplay, ..])
+            time = Math.Max(time, long.Parse(Path.GetFileName(newestReplay), CultureInfo.InvariantCulture) + 1);
+        string folder = Path.Combine(folderPath, time.ToString(CultureInfo.InvariantCulture));
         string temporaryFolder = folder + ".new";
         try
         {

@@ -213,7 +213,7 @@ public sealed class RoomNavigator(GameLobby lobby)
             var facts = new LobbyFacts(place, seat);
             if (facts.GetDestination(OwnId) != seat.For) return null;
             int maxAge = facts.GetState(OwnId) is LobbyState.Match ? MaxMatchAge : MaxRoomAge;
-            return DateTimeUtil.GetSecondsTimestamp() - saved.When < maxAge ? facts : null;
+            return DateTimeUtil.GetEarliestTimestamp() / 1000 - saved.When < maxAge ? facts : null;
         }
         // Written by another version.
         catch (Exception exception) when (exception is JsonException or NotSupportedException) { return null; }

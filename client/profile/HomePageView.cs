@@ -130,6 +130,6 @@ sealed class HomePageView
             Numbers.Format(GameData.Heroes.Count(hero => HeroCollection.Owns(hero, account.unlockHero))));
         SetFact(Fact.Skins, Numbers.Format(account.unlockSkins.Values.Count(static isOwned => isOwned)));
         SetFact(Fact.Days,
-            Numbers.Format((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
+            Numbers.Format(Math.Max((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays), 0) + 1));
     }
 }

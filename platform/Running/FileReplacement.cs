@@ -15,6 +15,16 @@ public static class FileReplacement
         else File.Move(newFile, file, overwrite: true);
     }
 
+    /// <summary>
+    /// Returns a name that no file has. An earlier damaged file must not be replaced, because it may contain more.
+    /// </summary>
+    public static string FindFreeName(string name)
+    {
+        string freeName = name;
+        for (int i = 2; Path.Exists(freeName); i++) freeName = $"{name}-{i}";
+        return freeName;
+    }
+
     /// <summary>Waits until a file is on the disk.</summary>
     public static void Flush(string file)
     {

@@ -17,9 +17,13 @@ public sealed class Mute : IRow
     public DateTime? endTime;
 
     /// <summary>
-    /// Returns the end of the mute in a row. A row from the future was written with a wrong clock, and doesn't count.
+    /// Returns the end of the mute in a row. If more time remains than a mute lasts, a clock was wrong, and the mute
+    /// doesn't count.
     /// </summary>
     /// <param name="utcNow">the server's time, in UTC</param>
-    public static DateTime GetEnd(Row? row, DateTime utcNow) =>
-        row != null && row.UpdatedAt <= utcNow + tolerance ? row.As<Mute>().endTime ?? default : default;
+    public static DateTime GetEnd(Row? row, DateTime utcNow)
+    {
+        var end = row?.As<Mute>().endTime ?? default;
+        return end <= Beijing.FromUtc(utcNow) + Duration + tolerance ? end : default;
+    }
 }

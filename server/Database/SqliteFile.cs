@@ -50,7 +50,8 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         SqliteConnection.ClearAllPools();
         var backupContent = await Inspect(BackupPath, GetConnectionString(BackupPath));
         if (content == Content.None && backupContent == Content.None) return null;
-        string newFile = file + ".restored", damagedFile = $"{file}.damaged-{timestamp}";
+        // A computer without a battery may have the same time after each start.
+        string damagedFile = FileReplacement.FindFreeName($"{file}.damaged-{timestamp}"), newFile = file + ".restored";
         if (backupContent == Content.Intact) File.Copy(BackupPath, newFile, overwrite: true);
         // Experts may be able to read parts of it.
         else if (backupContent == Content.Damaged) SetBackupAside($"damaged-{timestamp}");
@@ -67,7 +68,7 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
 
     string SetBackupAside(string suffix)
     {
-        string newPath = $"{BackupPath}-{suffix}";
+        string newPath = FileReplacement.FindFreeName($"{BackupPath}-{suffix}");
         File.Move(BackupPath, newPath);
         return newPath;
     }

@@ -332,12 +332,12 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
 
     /// <summary>
     /// Returns whether the player has a relation of this kind to the other player that is newer than
-    /// <see cref="notificationPause"/>.
+    /// <see cref="notificationPause"/>. If a relation is dated much later than now, it was stored with a wrong clock.
     /// </summary>
     async Task<bool> HasRecentRelation<T>(Transaction transaction, string accountId, string other)
         where T : class, IPlayerRelation =>
         await RowStore.Find<T>(transaction, GetRowId(accountId, other)) is { } row
-            && row.Updated > presences.Now - notificationPause.TotalMilliseconds;
+            && Math.Abs(presences.Now - row.Updated) < notificationPause.TotalMilliseconds;
 
     /// <summary>
     /// Deletes the oldest friend request of the players whom <see cref="ListRelated"/> lists last. Anybody may send

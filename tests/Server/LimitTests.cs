@@ -809,9 +809,8 @@ public sealed class LimitTests
             update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1
             """);
         await mimi.AssertRefused(CloudError.Forbidden, new SendMessage(room.Id, "miau"));
-        // If the server's clock was wrong, a stored mute can seem to come from the future. Such mutes don't count.
-        long futureTime = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
-        await server.Sql<int>($"update record set updated = {futureTime} where class = 'ChatBannedForm' returning 1");
+        // The server's clock was half an hour ahead when the player was muted.
+        await server.ChangeRow(user.Id, static (Mute mute) => mute.endTime = DateTime.UtcNow.AddHours(8 + 2.5));
         await mimi.Request(new SendMessage(room.Id, "miau"));
     }
 

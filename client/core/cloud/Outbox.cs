@@ -95,7 +95,7 @@ public sealed class Outbox
 
     static async Task<Response> Send(QueuedChange change)
     {
-        if (DateTimeUtil.GetTimestamp() > change.Until)
+        if (DateTimeUtil.GetEarliestTimestamp() > change.Until)
             return new(default, CloudError.Gone, "the change is too old to be sent");
         try { return new(await Cloud.Connection.Send(change)); }
         catch (CloudException exception) { return new(default, exception.Code, exception.Message); }

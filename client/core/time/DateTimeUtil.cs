@@ -33,6 +33,13 @@ public static class DateTimeUtil
     /// <summary>Returns the Unix time in milliseconds.</summary>
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
 
+    /// <summary>
+    /// Returns the earlier time of the server's and this device's clocks, as Unix time in milliseconds. Use it before
+    /// something is dropped because of its age: one of the clocks may be wrong.
+    /// </summary>
+    public static long GetEarliestTimestamp() =>
+        Math.Min(GetTimestamp(), Clock.GetUtcNow().ToUnixTimeMilliseconds());
+
     /// <summary>Returns the Unix time in seconds.</summary>
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
     public static DateTime GetBeiJingTime() => Beijing.FromUtc(GetWorldTime());

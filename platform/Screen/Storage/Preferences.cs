@@ -137,7 +137,7 @@ public sealed class Preferences
             if (File.Exists(file))
             {
                 if (Parse(File.ReadAllText(file)) is { } stored) return stored;
-                File.Move(file, FindFreeName(file + ".broken"));
+                File.Move(file, FileReplacement.FindFreeName(file + ".broken"));
             }
             return RestoreCopy() ?? [];
         }
@@ -162,15 +162,5 @@ public sealed class Preferences
     {
         try { return JsonSerializer.Deserialize<Dictionary<string, JsonNode?>>(text) is { } data ? new(data) : null; }
         catch (JsonException) { return null; }
-    }
-
-    /// <summary>
-    /// Returns a name that no file has. An earlier damaged file must not be replaced, because it may contain more.
-    /// </summary>
-    static string FindFreeName(string name)
-    {
-        string freeName = name;
-        for (int i = 2; Path.Exists(freeName); i++) freeName = $"{name}-{i}";
-        return freeName;
     }
 }

@@ -77,10 +77,11 @@ public sealed class ReplayTests : IDisposable
         Assert.Single(SavedReplays);
     }
 
-    [Fact]
-    public void Newest_fifty_replays_are_kept()
+    /// <param name="firstName">the name of the first replay, which is the time at which it was saved</param>
+    [Theory, InlineData(1_700_000_000_000), InlineData(9_700_000_000_000)]
+    public void Newest_fifty_replays_are_kept_although_the_clock_was_ahead(long firstName)
     {
-        string GetFolder(int number) => Path.Combine(ReplayDataManager.folderPath, $"{1_700_000_000_000 + number}");
+        string GetFolder(int number) => Path.Combine(ReplayDataManager.folderPath, $"{firstName + number}");
         for (int number = 0; number < 60; number++) Directory.CreateDirectory(GetFolder(number));
         string otherFolder = Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, "mine")).FullName;
         PlayAndLeave(20);

@@ -113,6 +113,18 @@ public sealed class FairPlayTests
     });
 
     [Fact]
+    public void Outbox_keeps_changes_while_the_server_has_a_wrong_time() => TestDevice.Play(async device =>
+    {
+        var (other, user) = await device.Server.Enter();
+        device.IsOffline = true;
+        Outbox.Instance.Post(new AskFriendship(user.Id), "");
+        DateTimeUtil.UseServerTime(DateTime.UtcNow.AddYears(1));
+        device.IsOffline = false;
+        await device.Until(static () => Outbox.Instance.PendingChanges.Count == 0);
+        Assert.Single(await other.Request(new ListFriendRequests(0, 9)));
+    });
+
+    [Fact]
     public void Ladder_ranks_players_by_their_score() => TestDevice.Run(async device =>
     {
         var ladder = TapLeaderboard.Instance;
