@@ -22,7 +22,7 @@ public sealed class AbilityInfo : Component
     static readonly (string Button, string Name, string Text)[] commonAbilities =
     [
         ("Optional0", "回城", "站着别动也别挨打，{recallSeconds}秒后回到基地"),
-        ("Optional1", "恢复生命", "恢复生命，挨打就停，每{healSeconds}秒一次"),
+        ("Optional1", "恢复生命", "恢复生命数秒，挨打就停，每{healSeconds}秒一次"),
     ];
 
     Node popUp = null!;
