@@ -112,6 +112,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         };
         var seedRows = new SeedRows(store, dataFolder, edition,
             hasShop: options.HasStandIns || edition.Payment != "empty");
+        var roomStore = new RoomStore(database, options.Clock);
         bool isNew = false;
         var databaseStart = new SharedAttempt(() => database.RunOrExplain(
             () => Retry.Run(PrepareDatabase, attempts: int.MaxValue, canRetry: IsStarting)));
@@ -119,7 +120,6 @@ public sealed class VelmoraServer : IAsyncDisposable
         dispatcher.Prepare = databaseStart.Run;
         var content = new Lazy<Task<Sim.Content>>(options.Content
             ?? (() => Task.Run(() => Sim.Content.Load(dataFolder))));
-        var roomStore = new RoomStore(database, options.Clock);
         var quickStart = new QuickStart(QuickMatchConfig.Read(dataFolder), Random.Shared);
         var blocks = new Blocks(database, players.Events);
         var searchers = new SearcherReader(database, edition.TestUsers, options);
@@ -197,6 +197,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task<bool> PrepareDatabase()
         {
             await database.Initialize();
+            await roomStore.ContinueTime();
             await database.RunTransaction(async transaction =>
             {
                 await database.RemoveTimeLimit(transaction);

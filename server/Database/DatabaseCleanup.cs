@@ -133,9 +133,9 @@ sealed class DatabaseCleanup(Database database, RowStore store, RoomStore roomSt
                 where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
             {OldestFirst}
             """);
-        Func<Transaction, long, Task<int>>[] cleanups = [roomStore.DeleteOldRooms, Presences.DeleteExpired,
-            Conversations.DeleteOldConversations];
-        foreach (var clean in cleanups) await Repeat(transaction => clean(transaction, now));
+        await Repeat(roomStore.DeleteOldRooms);
+        await Repeat(transaction => Presences.DeleteExpired(transaction, now));
+        await Repeat(transaction => Conversations.DeleteOldConversations(transaction, now));
 
         Task Remove(string table, string key, string condition) => Repeat(transaction => transaction.Execute($"""
             delete from {table} where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)

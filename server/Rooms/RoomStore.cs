@@ -37,10 +37,25 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// The time at which the monotonic clock started, in Unix milliseconds. <see cref="Now"/> is based on it, so
     /// changes to the system clock don't make players look disconnected.
     /// </summary>
-    readonly long startTime = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
+    long startTime = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
 
     /// <summary>The current time in Unix milliseconds.</summary>
     public long Now => startTime + (long)clock.GetElapsedTime(0).TotalMilliseconds;
+
+    /// <summary>
+    /// How far the system clock is ahead of <see cref="Now"/> in milliseconds, because it has been set since the start.
+    /// </summary>
+    public long ClockChange => clock.GetUtcNow().ToUnixTimeMilliseconds() - Now;
+
+    /// <summary>
+    /// Lets <see cref="Now"/> continue from the newest stored room. If the clock was set back between two starts,
+    /// players who are away would otherwise keep their seats until that time comes again.
+    /// </summary>
+    public async Task ContinueTime()
+    {
+        long? lastChange = await database.Read(c => c.ExecuteScalarAsync<long?>("select max(changed) from room"));
+        startTime += Math.Max((lastChange ?? 0) - Now, 0);
+    }
 
     public Task<StoredRoom?> Load(string id) =>
         database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>(
@@ -121,12 +136,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>Deletes closed rooms, and rooms whose players never came back.</summary>
-    public Task<int> DeleteOldRooms(Transaction transaction, long now)
-    {
-        // Rooms are dated by this time. If the system clock was set forward, it would delete rooms with players.
-        now = Math.Min(now, Now);
-        return transaction.Execute(
-            "delete from room where changed < @oldest or data is null and changed < @oldestClosed",
-            new { oldest = now - (long)RoomLifetime.TotalMilliseconds, oldestClosed = now - ClosedRoomLifetime });
-    }
+    public Task<int> DeleteOldRooms(Transaction transaction) =>
+        transaction.Execute("delete from room where changed < @oldest or data is null and changed < @oldestClosed",
+            new { oldest = Now - (long)RoomLifetime.TotalMilliseconds, oldestClosed = Now - ClosedRoomLifetime });
 }

@@ -127,10 +127,10 @@ sealed partial class RoomHost
     /// Returns whether the player is in a match, such as on another device. They wouldn't notice a match that this team
     /// finds, and would be suspended for missing it.
     /// </summary>
-    /// <param name="matchesSince">In Unix milliseconds. Earlier matches don't count.</param>
+    /// <param name="matchesSince">By <see cref="RoomStore.Now"/>. Earlier matches don't count.</param>
     async Task<bool> IsPlaying(string accountId, long matchesSince = 0) =>
         (await searchers.GetCurrentMatches(accountId))
-            .Any(row => row.Created > matchesSince && row.Read<RunningMatch>().IsRunning(silo));
+            .Any(row => row.Created - store.ClockChange > matchesSince && row.Read<RunningMatch>().IsRunning(silo));
 
     /// <summary>
     /// Returns the players of the team, their leader first. If one of them may not search, ends the search and returns

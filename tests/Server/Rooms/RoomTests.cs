@@ -496,6 +496,31 @@ public sealed class RoomTests
         await mimi.AssertRefused((int)JoinFailure.GameIdAlreadyExists, createRequest);
     }
 
+    [Fact]
+    public async Task Player_who_stays_away_loses_their_seat_although_the_clock_was_ahead_before_a_restart()
+    {
+        var clock = new Clock { Offset = TimeSpan.FromDays(365) };
+        await using var server = await TestServer.Start(clock);
+        var (mimi, _) = await server.Enter();
+        var (tom, _) = await server.Enter();
+        var client = new RoomClientIdentity("eu", "", mimi.Id, 1);
+        var otherClient = new RoomClientIdentity("eu", "", tom.Id, 1);
+        await mimi.Request(new JoinRoom(client, 1, JoinMethod.Create, "box", Options: new(2) { PlayerTtl = 60_000 }));
+        await tom.Request(new JoinRoom(otherClient, 1, JoinMethod.Join, "box"));
+        await tom.Request(new LeaveRoom(otherClient, "box", KeepsSeat: true));
+        clock.Offset = default;
+        await server.Restart();
+        Assert.Equal(2, await CountPlayers());
+        for (int poll = 0; poll < 5; poll++)
+        {
+            clock.ElapsedTime += TimeSpan.FromSeconds(14);
+            await CountPlayers();
+        }
+        await Wait.Until(async () => await CountPlayers() == 1, description: "Tom's seat is free");
+
+        async Task<int> CountPlayers() => (await mimi.Request(new PollRooms(client, "box"))).Room!.Players.Length;
+    }
+
     /// <summary>The response was lost, and the client repeats the request over a new connection.</summary>
     [Fact]
     public async Task Player_can_rejoin_a_created_room_after_a_lost_response()

@@ -369,6 +369,7 @@ public sealed class MatchSearchTests
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
+        clock.Offset = TimeSpan.FromHours(-1);                       // the clock was ahead when the server started
         var (leader, _) = await server.Enter();
         var computer = server.Connect();
         using var key = DeviceKey.Create();
