@@ -9,11 +9,6 @@ public sealed class MatchEntry(GameLobby lobby)
 {
     const int MaxRecentPlayers = 10, MaxAttempts = 4, MaxRateLimitedAttempts = 40;
 
-    /// <summary>
-    /// Seconds after which a client that has returned to a match normally shows the current state of the match.
-    /// </summary>
-    public const float CatchUpTime = 5;
-
     static readonly PerGame<Action<App, Session>> openHandler =
         new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
 

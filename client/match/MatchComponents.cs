@@ -52,10 +52,15 @@ static class MatchComponents
         world.Attach(new ResultUI(scene));
         world.Attach(new CameraListener());
         world.Attach(new MatchPreloader());
-        RunGuarded(MatchSucceededView.OpenFor);
-        RunGuarded(CharacterSelectionManager.AddTo);
+        if (CatchUpView.IsNeeded) RunGuarded(match => CatchUpView.OpenFor(match, AddPreparation));
+        else AddPreparation();
         if (HasLessons) RunGuarded(NoviceGuidanceGameView.AddTo);
 
+        void AddPreparation()
+        {
+            RunGuarded(MatchSucceededView.OpenFor);
+            RunGuarded(CharacterSelectionManager.AddTo);
+        }
         void RunGuarded(Action<GameScene> add) =>
             ErrorReporter.RunGuarded(add.Method.DeclaringType!.Name, () => add(scene));
         void Attach(string widget, Component component) =>

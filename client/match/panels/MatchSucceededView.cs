@@ -31,16 +31,9 @@ public sealed class MatchSucceededView()
     /// <summary>Opens the panel if the match asks its players. Matches against bots alone don't.</summary>
     public static void OpenFor(GameScene scene)
     {
-        if (MenuManager.Instance is { IsReturning: true })
-            scene.App.Scheduler.After(scene.Root, MatchEntry.CatchUpTime, OpenIfNeeded);
-        else OpenIfNeeded();
-
-        void OpenIfNeeded()
-        {
-            if (MatchSimulation.IsWatching) return;
-            if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame)
-                GetOrCreate<MatchSucceededView>(scene).Open();
-        }
+        if (MatchSimulation.IsWatching) return;
+        if (MatchSimulation.Verified?.Global.Status == GamePlayStatus.ConfirmStartGame)
+            GetOrCreate<MatchSucceededView>(scene).Open();
     }
 
     protected override void OnCreate()

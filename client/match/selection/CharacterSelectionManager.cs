@@ -16,12 +16,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     const int AdjustmentTime = 5, CountdownSoundTime = 4;
 
     /// <summary>
-    /// Seconds within which the earlier ticks of a match begin to arrive at players who return to it. Until then, it is
-    /// unknown whether the selection is over.
-    /// </summary>
-    const float ReturnDelay = 1;
-
-    /// <summary>
     /// Seconds of play until the selection closes; and seconds from the end of the ready check until the player leaves
     /// a match that hasn't begun.
     /// </summary>
@@ -49,7 +43,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     int shownSeconds = -1;
     bool mustChooseSoon;                                    // whether the player's time to choose is almost over
     float tempTime;                                         // seconds since the last sound of the countdown
-    float secondsToBegin;
     bool hasBegun, isLeaving;
 
     static MenuManager? Lobby => MenuManager.Instance;
@@ -66,7 +59,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     public static void AddTo(GameScene scene)
     {
-        if (MatchSimulation.Verified is { } frame && HasHeroSelection(frame))
+        if (MatchSimulation.Verified is { Global.Status: < GamePlayStatus.Game } frame && HasHeroSelection(frame))
             AddTo(scene, new CharacterSelectionManager(), scene.Root.Add(new Node()));
         SpectatedHeroSelection.AddTo(scene);
     }
@@ -80,7 +73,6 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         records = Lobby?.Records ?? new(session, App.Preferences);
         if (Lobby?.Records == null) records.SendProfile();
         if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
-        if (Lobby is { IsReturning: true }) secondsToBegin = ReturnDelay;
         session.TickVerified += ShowMessages;
         CreateHeroList(session.Verified.Config.MatchModeType);
         CreateSeats();
@@ -114,8 +106,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         if (!hasBegun)
         {
-            secondsToBegin -= time;
-            if (secondsToBegin > 0 || session.IsFastForwarding) return;
+            if (session.IsFastForwarding) return;
             Begin(frame);
         }
         GetHeroSelectionIndexs(frame);

@@ -55,6 +55,11 @@ public interface IRelayLink
     /// <summary>Whether the connection has been lost and is being restored.</summary>
     bool IsReconnecting => false;
 
+    /// <summary>
+    /// Whether the session hasn't read all ticks yet that were closed before the relay let this client in.
+    /// </summary>
+    bool IsBehind => false;
+
     /// <summary>Reserves the player's seat: the program ends, but the player will return.</summary>
     void ReserveSeat() { }
 }
@@ -109,6 +114,9 @@ public sealed class RelaySession : Session
     /// Whether the match is stalled, because the connection is lost or the relay closes no ticks.
     /// </summary>
     public bool IsStalled => link.IsReconnecting || secondsWithoutTick > StallSeconds;
+
+    /// <summary>Whether the match began before this client entered it, and hasn't reached the present yet.</summary>
+    public bool IsCatchingUp => link.IsBehind || IsFastForwarding;
 
     public override double TickFraction => clock.Fraction;
     public override TickLog Recording => link.Log;

@@ -176,6 +176,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     bool IsWelcome => welcomeTick != int.MaxValue;
 
+    public bool IsBehind => readTicks < welcomeTick;
+
     public void Update(double seconds)
     {
         pacer.AddTime(seconds);
@@ -302,7 +304,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         if (relay is not { ConnectionState: ConnectionState.Connected }) return;
         if (pacer.TakeTurn()) SendProofOrInputs(relay);
         if (!IsWelcome) return;
-        if (readTicks < welcomeTick) return;      // these ticks show which commands have arrived
+        if (IsBehind) return;                     // these ticks show which commands have arrived
         if (isNewConnection)
         {
             isNewConnection = false;

@@ -89,7 +89,7 @@ public sealed class ButtonFailureTests
     /// Panels that this test can't close. Some close by themselves, such as the loading screen of a match. Others can
     /// only be left during a search or at the end of a match.
     /// </summary>
-    static readonly string[] unclosablePanels = ["loading", "matching", "picker", "ready", "result"];
+    static readonly string[] unclosablePanels = ["catchup", "loading", "matching", "picker", "ready", "result"];
 
     /// <summary>The button whose press has started the current code, even if others were pressed later.</summary>
     static readonly AsyncLocal<string?> pressedButton = new();

@@ -232,6 +232,24 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
+    public void Returning_players_see_the_match_only_when_it_has_reached_the_present() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        Menu.AIMatchPlay();
+        await device.Until(() => device.IsShown("HeroesContainer"));
+        device.Screen.App.Preferences.Save();
+        await device.Restart(async next =>
+        {
+            await OpenHome(next);
+            await next.Until(() => next.IsShown("stateTxt"));
+            Assert.False(next.IsShown("HeroesContainer"));
+            await next.Until(() => next.IsShown("HeroesContainer"));
+            Assert.False(next.IsShown("stateTxt"));
+        });
+    });
+
+    [Fact]
     public void Practice_continues_when_the_room_of_a_cancelled_search_has_found_a_match() =>
         TestDevice.Play(async device =>
     {
