@@ -13,6 +13,14 @@ public sealed partial class GameManager
     /// <summary>Heroes whose players the local player has muted.</summary>
     public readonly List<EntityRef> Estoppel = [];
 
+    /// <summary>
+    /// Whether the player has come to a match with strangers without friends. Decided at the start, because the lobby
+    /// forgets the match's players as soon as it is over, while they still chat.
+    /// </summary>
+    readonly bool isAmongStrangers = GameLobby.Instance.State
+        is LobbyState.Match { Activity.IsTeam: false, Mode: var mode }
+        && MatchMode.Of(mode).Opponents == Opponents.Strangers;
+
     void SubscribeToEvents()
     {
         var events = MatchSimulation.Session!.Events;
@@ -96,9 +104,6 @@ public sealed partial class GameManager
 
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isToAllPlayers)
     {
-        bool isAmongStrangers =
-            GameLobby.Instance.State is LobbyState.Match { Activity.IsTeam: false, Mode: var mode }
-            && MatchMode.Of(mode).Opponents == Opponents.Strangers;
         // In matches with strangers, new players don't see their team's chat.
         if (UserManager.Instance.isRookie && isAmongStrangers && isSameTeam && !IsLocalPlayer(owner, true)) return;
         string speaker = FullNameOf(frame, owner);
