@@ -275,6 +275,7 @@ public sealed unsafe partial class AnimationSystem
                 ShowHeroImage();
             }
         }
+        else if (isDead && !isUnitDead) Clip.ForgetPose();      // the hero respawns at its palace
         isDead = isUnitDead;
     }
 

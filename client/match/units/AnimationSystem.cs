@@ -87,6 +87,7 @@ public sealed unsafe partial class AnimationSystem : Component
         frameTime = (Fp)(double)time;
         if (IsLocal && View.Has<Abilities>())
             View.World.Target = View.Get<CharacterData>().IsDead ? EntityRef.None : View.Get<Abilities>().ShotTarget;
+        if (EntityViews.Instance!.HasJumped) Clip.ForgetPose();
         ReadDeath();
         OnAirborne();
         // Counts one rendered frame below 0. Only then, the clip counts as ended.

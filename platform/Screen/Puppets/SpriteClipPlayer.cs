@@ -132,6 +132,15 @@ public sealed class SpriteClipPlayer
         return true;
     }
 
+    /// <summary>
+    /// Lets the next clip begin in its own pose, because the figure has jumped to another place or time.
+    /// </summary>
+    public void ForgetPose()
+    {
+        hasMoved = false;
+        transitionTimeLeft = 0;
+    }
+
     public void Update(float time)
     {
         hasMoved = true;

@@ -112,6 +112,10 @@ public sealed class PuppetTests : IDisposable
         Assert.NotEqual(clipPlayer.Puppet.GetBounds("attack"), clipPlayer.GetBounds());
         clipPlayer.Update(.1f);
         Assert.Equal(clipPlayer.Puppet.GetBounds("attack"), clipPlayer.GetBounds());
+
+        clipPlayer.ForgetPose();                                          // the figure appears somewhere else
+        clipPlayer.Play("walk");
+        Assert.Equal(clipPlayer.Puppet.GetBounds("walk"), clipPlayer.GetBounds());
     }
 
     [Fact]
