@@ -35,7 +35,7 @@ sealed class Contour(EntityView hero)
         drawnArea = (place.Area * (1 / EntityView.GetFigureSize(hero.World))).Enlarge(Margin)
             .Intersect(new(0, 0, 1, 1));
         hero.DrawSolid(painter, corner, place, hasShadow: false);
-        painter.TintFigure(corner, Color.White);
+        painter.MakeSilhouette(corner);
     }
 
     /// <summary>Composes the outline from the silhouette.</summary>

@@ -22,6 +22,19 @@ public sealed partial class Painter
         AlphaSourceBlend = Blend.Zero, AlphaDestinationBlend = Blend.One
     };
 
+    static readonly BlendState subtractFromFigure = new()
+    {
+        ColorBlendFunction = BlendFunction.ReverseSubtract, AlphaBlendFunction = BlendFunction.ReverseSubtract,
+        ColorSourceBlend = Blend.One, ColorDestinationBlend = Blend.One,
+        AlphaSourceBlend = Blend.One, AlphaDestinationBlend = Blend.One
+    };
+
+    static readonly BlendState doubleFigure = new()
+    {
+        ColorSourceBlend = Blend.DestinationColor, ColorDestinationBlend = Blend.One,
+        AlphaSourceBlend = Blend.DestinationAlpha, AlphaDestinationBlend = Blend.One
+    };
+
     static readonly BlendState eraseFigure = new()
     {
         ColorSourceBlend = Blend.Zero, ColorDestinationBlend = Blend.InverseSourceAlpha,
@@ -77,10 +90,24 @@ public sealed partial class Painter
 
     /// <summary>Colours the figure that was drawn last, but not the area around it.</summary>
     /// <param name="corner">the upper left corner of the figure's cell</param>
-    public void TintFigure(Vector2 corner, Color colour)
+    public void TintFigure(Vector2 corner, Color colour) => BlendFigure(corner, colour, tintFigure);
+
+    /// <summary>
+    /// Turns the figure that was drawn last into a white silhouette. What is less than half opaque disappears, such as
+    /// the glow of a weapon.
+    /// </summary>
+    /// <param name="corner">the upper left corner of the figure's cell</param>
+    public void MakeSilhouette(Vector2 corner)
+    {
+        BlendFigure(corner, Color.White, tintFigure);
+        BlendFigure(corner, new(127, 127, 127, 127), subtractFromFigure);
+        BlendFigure(corner, Color.White, doubleFigure);
+    }
+
+    void BlendFigure(Vector2 corner, Color colour, BlendState blendState)
     {
         Flush();
-        device.BlendState = tintFigure;
+        device.BlendState = blendState;
         Fill(new(corner, new(cellSize / PixelsPerUnit)), colour);
         Flush();
         device.BlendState = BlendState.AlphaBlend;
@@ -99,7 +126,7 @@ public sealed partial class Painter
     /// Composes the outline of a figure from rings around it, the outermost one first. Call this after all figures, and
     /// before <see cref="EndFigures"/>. The figures can't change any more then.
     /// </summary>
-    /// <param name="number">a figure that was tinted white</param>
+    /// <param name="number">a figure that <see cref="MakeSilhouette"/> has changed</param>
     /// <param name="area">
     /// the part of the figure's cell that contains the figure; the whole cell is (0, 0, 1, 1)
     /// </param>
