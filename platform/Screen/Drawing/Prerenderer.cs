@@ -17,17 +17,25 @@ public sealed class Prerenderer
     readonly Queue<Action<Painter>> queue = new();
 
     /// <summary>
+    /// The pictures of hidden panels. They come last: units and effects appear by themselves, panels only when the
+    /// player opens them.
+    /// </summary>
+    readonly Queue<Action<Painter>> panelQueue = new();
+
+    /// <summary>
     /// Whether there is a window. Without a window, nothing is queued, because only drawing empties the queue.
     /// </summary>
     public bool HasWindow { get; set; }
 
     /// <summary>Prepares all parts of a look at the scale in which it will be drawn.</summary>
-    public void PrepareLook(Puppet puppet, float scale)
+    public void PrepareLook(Puppet puppet, float scale) => PrepareLook(puppet, scale, queue);
+
+    void PrepareLook(Puppet puppet, float scale, Queue<Action<Painter>> target)
     {
         for (int i = 0; i < puppet.Parts.Length; i++)
         {
             int part = i;
-            Enqueue(painter => painter.Parts.Prepare(puppet, part, scale * painter.PixelsPerUnit));
+            Enqueue(painter => painter.Parts.Prepare(puppet, part, scale * painter.PixelsPerUnit), target);
         }
     }
 
@@ -36,15 +44,20 @@ public sealed class Prerenderer
         Enqueue(painter => widget.UpdatePicture(painter, Looks.Look.Of(look)));
 
     /// <summary>Queues an action that draws pictures.</summary>
-    public void Enqueue(Action<Painter> draw)
+    public void Enqueue(Action<Painter> draw) => Enqueue(draw, queue);
+
+    void Enqueue(Action<Painter> draw, Queue<Action<Painter>> target)
     {
-        if (HasWindow) queue.Enqueue(draw);
+        if (HasWindow) target.Enqueue(draw);
     }
 
     /// <summary>Prepares the characters of a text, such as the digits of damage numbers.</summary>
-    public void PrepareText(string text, TextStyle style)
+    public void PrepareText(string text, TextStyle style) => PrepareText(text, style, queue);
+
+    void PrepareText(string text, TextStyle style, Queue<Action<Painter>> target)
     {
-        foreach (var rune in text.EnumerateRunes()) Enqueue(painter => painter.PrepareCharacter(rune.Value, style));
+        foreach (var rune in text.EnumerateRunes())
+            Enqueue(painter => painter.PrepareCharacter(rune.Value, style), target);
     }
 
     /// <summary>Prepares a hidden panel of a scene, with everything that it may show later.</summary>
@@ -67,27 +80,31 @@ public sealed class Prerenderer
     void PrepareNode(Node node)
     {
         if (node is PuppetNode figure)
-            PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.DesignHeight);
-        else Enqueue(painter => { if (!node.IsDestroyed) node.DrawWithoutChildren(painter); });
+            PrepareLook(figure.ClipPlayer.Puppet, figure.Bounds.Height / PuppetNode.DesignHeight, panelQueue);
+        else Enqueue(painter => { if (!node.IsDestroyed) node.DrawWithoutChildren(painter); }, panelQueue);
         // A number in the text will probably change, so prepare all digits.
         if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9'))
-            PrepareText("0123456789", number.Style);
+            PrepareText("0123456789", number.Style, panelQueue);
         foreach (var child in node.Children) PrepareNode(child);
     }
 
-    /// <summary>Empties the queue. Called when the scene that needed the pictures has ended.</summary>
-    internal void ClearQueue() => queue.Clear();
+    /// <summary>Empties the queues. Called when the scene that needed the pictures has ended.</summary>
+    internal void ClearQueue()
+    {
+        queue.Clear();
+        panelQueue.Clear();
+    }
 
     internal void DrawPending(Painter painter)
     {
         var atlas = painter.Atlas;
         atlas.PlaceFinished(Budget);
-        if (queue.Count == 0) return;
+        if (queue.Count + panelQueue.Count == 0) return;
         atlas.IsPreparing = true;
         long start = Stopwatch.GetTimestamp();
-        while (queue.Count > 0 && atlas.PreparedCount < MaxPictures
-            && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget)
-            queue.Dequeue()(painter);
+        while (atlas.PreparedCount < MaxPictures && Stopwatch.GetElapsedTime(start).TotalSeconds < Budget
+            && (queue.TryDequeue(out var draw) || panelQueue.TryDequeue(out draw)))
+            draw(painter);
         atlas.IsPreparing = false;
     }
 }
