@@ -39,6 +39,20 @@ public sealed class ManyPlayersTests
         await Assert.ThrowsAsync<CloudException>(() => mimi.Request(new RedeemGiftCode("player7")));
     }
 
+    [SqliteFact]
+    public async Task Cleanup_only_reads_old_rows()
+    {
+        const int Rows = 20_000;
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.Create(server.Database);
+        foreach (string name in RowPolicy.ExpiringClasses.Append(StoredConversation.Class).Append(RunningMatch.Class))
+            await InsertRows(database, name, "'{}'", Rows);
+        await using var limitedDatabase = Server.Database.Create(server.Database, maxStepsPerStatement: Rows);
+        var store = new RowStore(limitedDatabase, new(TimeProvider.System), TimeProvider.System);
+        // At this time, all rows are new.
+        await DatabaseCleanup.Clean(limitedDatabase, store, DateTimeOffset.UnixEpoch, uptime: TimeSpan.Zero);
+    }
+
     /// <summary>Such a player has hundreds of friends, who have hundreds of friends, too.</summary>
     [SqliteFact]
     public async Task Friend_requests_of_a_popular_player_are_sent_and_listed_in_few_steps()
