@@ -1,6 +1,7 @@
 using System.Diagnostics;
 using LiteNetLib;
 using LiteNetLib.Utils;
+using Velmora.Sim;
 using Velmora.Engine;
 
 namespace Velmora.Tools;
@@ -10,6 +11,11 @@ sealed class RelayLoad : IDisposable
 {
     const int Threads = 4, InputTicksAhead = 3, InputsPerSecond = 12;
 
+    static readonly MatchRules rules = new();
+
+    /// <summary>Knows the numbers of the commands, and contains no ticks.</summary>
+    static readonly TickLog commandTypes = new(rules);
+
     sealed class RelayClient
     {
         readonly LiteNetManager net;
@@ -17,7 +23,8 @@ sealed class RelayLoad : IDisposable
         readonly LiteNetPeer relay;
         readonly Random random = new();
         InputSendPacer inputPacer;
-        ulong input, challenge;
+        ulong challenge;
+        UInt128 input;
 
         public int Ticks { get; private set; }
 
@@ -27,6 +34,12 @@ sealed class RelayLoad : IDisposable
         public TimeSpan Gap;
         public int TicksAtLastMeasurement;
 
+        /// <summary>Plays the hero; if it is null, the player has none and presses random keys.</summary>
+        public BlindFighter? Fighter { get; init; }
+
+        /// <summary>Receives the ticks; null if they are only counted.</summary>
+        public TickLog? Log { get; init; }
+
         public RelayClient(string host, MatchTicket ticket)
         {
             var listener = new EventBasedLiteNetListener();
@@ -35,6 +48,7 @@ sealed class RelayLoad : IDisposable
                 if (delivery != DeliveryMethod.Unreliable) inputPacer.SendNow();
                 var kind = (FromRelay)reader.GetByte();
                 if (kind == FromRelay.AddressChallenge) challenge = reader.GetULong();
+                if (kind == FromRelay.Welcome && Fighter != null) Send(ToRelay.Record, 0, Fighter.Choice);
                 if (kind != FromRelay.Ticks) return;
                 int firstTick = reader.GetInt();
                 reader.SkipBytes(1);
@@ -46,6 +60,7 @@ sealed class RelayLoad : IDisposable
                 {
                     var ticks = reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes];
                     Ticks = Math.Max(Ticks, firstTick + CountTicks(ticks));
+                    if (Log != null && Ticks > Log.Count) Log.Add(ticks[Log.Between(firstTick, Log.Count).Length..]);
                 }
                 if (Ticks == before) return;
                 var pause = Stopwatch.GetElapsedTime(LastTickTime);
@@ -79,10 +94,23 @@ sealed class RelayLoad : IDisposable
             return count;
         }
 
+        void Send(ToRelay kind, int type, INetworkMessage message)
+        {
+            packet.Reset();
+            packet.Put((byte)kind);
+            packet.Put((byte)type);
+            packet.Put(kind == ToRelay.Record ? 0 : Ticks + 1);
+            packet.Put(BitStream.Write(message));
+            relay.Send(packet, DeliveryMethod.ReliableOrdered);
+        }
+
         public void Update(float milliseconds)
         {
             net.PollEvents();
-            if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond) input++;
+            if (random.Next(RelayPackets.TicksPerSecond) < InputsPerSecond)
+                input = Fighter?.CreateInput(Ticks) ?? input + 1;
+            if (Ticks > 0 && Fighter?.LearnSkill(Ticks) is { } command)
+                Send(ToRelay.Command, commandTypes.CommandType(command), command);
             inputPacer.AddTime(milliseconds / 1000);
             inputPacer.Add(input);
             if (relay.ConnectionState == ConnectionState.Connected && inputPacer.TakeTurn())
@@ -94,8 +122,8 @@ sealed class RelayLoad : IDisposable
                 for (int tick = Ticks + 1; tick <= Ticks + InputTicksAhead; tick++)
                 {
                     packet.Put(tick);
-                    packet.Put(input);
-                    packet.Put(0UL);
+                    packet.Put((ulong)input);
+                    packet.Put((ulong)(input >> 64));
                 }
                 relay.Send(packet, DeliveryMethod.Unreliable);
             }
@@ -111,16 +139,30 @@ sealed class RelayLoad : IDisposable
     readonly Thread[] threads;
     volatile bool isOver;
 
-    public RelayLoad(string host, IEnumerable<MatchTicket> tickets)
+    /// <summary>The ticks of the first player's match. Only read them after <see cref="Dispose"/>.</summary>
+    public TickLog FirstMatch { get; } = new(rules);
+
+    /// <param name="heroes">
+    /// The numbers of the heroes with which the players fight. Without them, no match that needs confirmation begins.
+    /// </param>
+    public RelayLoad(string host, IEnumerable<MatchTicket> tickets, int[]? heroes = null)
     {
-        players = [.. tickets.Select(ticket => new RelayClient(host, ticket))];
+        players = [.. tickets.Select((ticket, i) => new RelayClient(host, ticket)
+        {
+            Fighter = heroes == null ? null : new(heroes[ticket.Slot % heroes.Length]),
+            Log = i == 0 ? FirstMatch : null
+        })];
         threads = [.. Enumerable.Range(0, Threads)
             .Select(i => new Thread(() => UpdatePlayers(i)) { IsBackground = true })];
         foreach (var thread in threads) thread.Start();
     }
 
     /// <summary>Whether all players receive ticks.</summary>
-    public bool IsComplete => players.All(p => p.Ticks > RelayPackets.TicksPerSecond);
+    public bool IsComplete => HasRunFor(TimeSpan.FromSeconds(1));
+
+    /// <summary>Returns whether all matches have run for this time, including the choice of heroes.</summary>
+    public bool HasRunFor(TimeSpan time) =>
+        players.All(player => player.Ticks > time.TotalSeconds * RelayPackets.TicksPerSecond);
 
     /// <summary>Whether a player was disconnected, for example because the match is over.</summary>
     public bool HasEnded => Array.Exists(players, static player => player.IsDisconnected);

@@ -3,6 +3,7 @@ using System.Text.RegularExpressions;
 using Velmora.Client.Core;
 using Velmora.Server;
 using Velmora.Sim;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 
@@ -12,10 +13,18 @@ namespace Velmora.Tools;
 /// </summary>
 static class ServerBench
 {
-    const int PlayersOfMatch = 6, Cores = 4, BusyPlayers = 20;
+    const int PlayersOfMatch = 6, Cores = 4, BusyPlayers = 20, MatchesAtOnce = 20;
 
     /// <summary>Timeout of requests. It is long because the machine may be busy.</summary>
     static readonly TimeSpan timeout = TimeSpan.FromMinutes(2);
+
+    /// <summary>How long a match has run when its players have chosen heroes and met opponents.</summary>
+    static readonly TimeSpan timeToFight = TimeSpan.FromSeconds(30);
+
+    /// <param name="PerCore">The number of matches that a core can run.</param>
+    /// <param name="Megabytes">The memory that each match needs.</param>
+    /// <param name="Ticks">Ticks per second that reached the player who got the fewest.</param>
+    readonly record struct MatchCosts(double PerCore, double Megabytes, double Ticks);
 
     static int addressCount;
 
@@ -33,12 +42,16 @@ static class ServerBench
             yield return new("response time beside 20 busy players, relative to alone", slowdown, 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
-        var (perCore, _) = MeasureMatches(matches);
-        var (perBusyCore, memory) = MeasureMatches(Cores * matches);
-        yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", perCore, 250, "",
+        MatchCosts single;
+        using (var core = CpuReservation.Reserve(1))
+            single = MeasureMatches(matches, core == null ? null : 0..1);
+        var busy = MeasureMatches(Cores * matches);
+        yield return new($"matches that a core can run, with {PlayersOfMatch} players each", single.PerCore, 150, "",
             IsMinimum: true);
-        yield return new("server memory per match", memory, 1, " MB");
-        double gain = Cores * perBusyCore / perCore;
+        yield return new($"lowest ticks per second of a player, {matches} matches on one core", single.Ticks, 59, "",
+            IsMinimum: true);
+        yield return new("server memory per match", busy.Megabytes, 2, " MB");
+        double gain = Cores * busy.PerCore / single.PerCore;
         yield return new($"matches on {Cores} cores, relative to one core", gain, .75 * Cores, "x", IsMinimum: true);
         Directory.Delete(folder, true);
     }
@@ -173,15 +186,13 @@ static class ServerBench
         return delays;
     }
 
-    /// <summary>
-    /// Returns the number of matches that a core can run, and the megabytes that each match needs, measured while the
-    /// given number of matches run.
-    /// </summary>
-    static (double MatchesPerCore, double MegabytesPerMatch) MeasureMatches(int matches)
+    /// <summary>Runs this number of matches on a server.</summary>
+    /// <param name="cores">the server's cores; null for all</param>
+    static MatchCosts MeasureMatches(int matches, System.Range? cores = null)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        (double, double) result;
-        using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
+        MatchCosts result;
+        using (var server = Start(Path.Combine(folder, "bench.db"), out var address, cores: cores))
             result = MainLoop.Run(() => MeasureMatches(server.Process, address, matches));
         Directory.Delete(folder, true);
         return result;
@@ -199,31 +210,59 @@ static class ServerBench
     }
 
     /// <summary>Starts the matches, and measures the server's CPU time.</summary>
-    static async Task<(double MatchesPerCore, double MegabytesPerMatch)> MeasureMatches(Process server, Uri address,
-        int matches)
+    static async Task<MatchCosts> MeasureMatches(Process server, Uri address, int matches)
     {
+        var content = Sim.Content.Load();
+        int[] heroes = [.. content.Heroes.Where(static hero => hero.Price == null).Select(static hero => hero.Index)];
         var players = await Enter(address, matches * PlayersOfMatch);
         server.Refresh();
         long initialMemory = server.WorkingSet64;
         var tickets = new List<MatchTicket>();
-        foreach (var group in players.Chunk(PlayersOfMatch))
+        // Many matches begin at the same time, because a ticket soon expires.
+        foreach (var groups in players.Chunk(PlayersOfMatch).Chunk(MatchesAtOnce))
+            foreach (var group in await Task.WhenAll(groups.Select(GetTickets))) tickets.AddRange(group);
+        double cores, ticks;
+        long memoryInMatches;
+        TickLog firstMatch;
+        using (var crowd = new RelayLoad(address.Host, tickets, heroes))
         {
-            var seats = await TestMatchRoom.Create(group, MatchModeType.Matching);
-            for (int i = 0; i < seats.Length; i++) tickets.Add(await group[i].Request(seats[i]));
+            for (var watch = Stopwatch.StartNew(); !crowd.HasRunFor(timeToFight); await Task.Delay(100))
+                if (watch.Elapsed > timeToFight + timeout)
+                    throw new TimeoutException("some players don't receive the ticks of their matches");
+            crowd.TakeMeasurement();
+            cores = await MeasureCpu(server);
+            for (int stableRuns = 0; stableRuns < 2;)           // until the server has compiled its code
+            {
+                double next = await MeasureCpu(server);
+                stableRuns = next < cores * 0.95 ? 0 : stableRuns + 1;
+                cores = Math.Min(cores, next);
+            }
+            (ticks, _) = crowd.TakeMeasurement();
+            memoryInMatches = server.WorkingSet64;              // at the end of the last CPU measurement
+            firstMatch = crowd.FirstMatch;
         }
-        using var crowd = new RelayLoad(address.Host, tickets);
-        for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
-            if (watch.Elapsed > timeout)
-                throw new TimeoutException("some players don't receive the ticks of their matches");
-        double cores = await MeasureCpu(server);
-        for (int stableRuns = 0; stableRuns < 2;)           // until the server has compiled its code
-        {
-            double next = await MeasureCpu(server);
-            stableRuns = next < cores * 0.95 ? 0 : stableRuns + 1;
-            cores = Math.Min(cores, next);
-        }
-        long memoryInMatches = server.WorkingSet64;         // at the end of the last CPU measurement
+        RequireFight(content, tickets[0], firstMatch);
         foreach (var player in players) await player.DisposeAsync();
-        return (matches / cores, (memoryInMatches - initialMemory) / 1e6 / matches);
+        return new(matches / cores, (memoryInMatches - initialMemory) / 1e6 / matches, ticks);
+    }
+
+    static async Task<MatchTicket[]> GetTickets(Connection[] players)
+    {
+        var seats = await TestMatchRoom.Create(players, MatchModeType.Matching);
+        return await Task.WhenAll(seats.Select((seat, i) => players[i].Request(seat)));
+    }
+
+    /// <summary>Throws if the players of a match don't fight, because its costs would then mean nothing.</summary>
+    static void RequireFight(Sim.Content content, MatchTicket ticket, TickLog ticks)
+    {
+        using var frame = content.NewMatch(ticket.Config).FirstFrame();
+        var tick = new TickInput();
+        for (int i = 0; i < ticks.Count; i++)
+        {
+            ticks.Read(ticks[i], tick);
+            frame.Step(tick, verified: true);
+        }
+        if (frame.Global.Status != GamePlayStatus.Game)
+            throw new InvalidOperationException($"the players don't fight, because the match is {frame.Global.Status}");
     }
 }
