@@ -47,6 +47,15 @@ abstract class Database : IAsyncDisposable
     /// <summary>Returns the SQL for a parameter that contains JSON.</summary>
     public abstract string JsonParameter(string parameter);
 
+    /// <summary>
+    /// SQL condition for the entries of players' finished matches. An index with this condition counts them without
+    /// reading the entries, because players may have thousands.
+    /// </summary>
+    public string FinishedMatchSql => $"""
+        class = '{MatchHistoryEntry.Class}'
+            and data->'{nameof(MatchHistoryEntry.isFinish)}' = {JsonParameter("'true'")}
+        """;
+
     /// <summary>SQL at the end of a query in a transaction. It locks the rows that the query finds.</summary>
     public abstract string LockClause { get; }
 
@@ -186,7 +195,7 @@ abstract class Database : IAsyncDisposable
     /// <summary>Returns the indexes by name, each with the SQL that creates it.</summary>
     /// <param name="options">SQL between "create index" and the name.</param>
     /// <param name="nullsLast">Sorts rows without a value last in an index, as queries expect.</param>
-    protected static Dictionary<string, string> GetIndexSql(string options, string nullsLast = "")
+    protected Dictionary<string, string> GetIndexSql(string options, string nullsLast = "")
     {
         var indexes = new Dictionary<string, string>
         {
@@ -196,6 +205,7 @@ abstract class Database : IAsyncDisposable
             ["record_score"] = "record (score desc) where score is not null",
             ["record_owner"] = "record (class, owner, updated)",
             ["record_age"] = "record (class, updated)",
+            ["record_finished"] = $"record (owner) where {FinishedMatchSql}",
             ["record_name"] = $"record ((data->>'{nameof(Account.userName)}')) where class = '{Account.Class}'",
             ["record_called"] =
                 $"record (lower(data->>'{nameof(PlayerProfile.nickname)}')) where class = '{PlayerProfile.Class}'",

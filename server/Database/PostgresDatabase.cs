@@ -189,7 +189,7 @@ sealed class PostgresDatabase : Database
     /// Creates missing indexes, and deletes former ones. An index that isn't valid was left by a server that was
     /// stopped while it created the index.
     /// </summary>
-    static async Task CreateIndexes(DbConnection connection)
+    async Task CreateIndexes(DbConnection connection)
     {
         // Without "concurrently", all players' changes would wait until the index is complete.
         var indexes = GetIndexSql("concurrently", nullsLast: " nulls last");

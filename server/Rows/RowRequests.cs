@@ -38,10 +38,8 @@ sealed class RowRequests(Database database, RowStore store)
             Find(reader, MatchHistoryEntry.Class, $"owner = @Player and {Page}",
                 new(new { request.Player, request.Before, RowPage.Length })));
         dispatcher.Handle<CountMatches, int>((_, request) => database.Read(connection =>
-            connection.ExecuteScalarAsync<int>($"""
-                select count(*) from record where class = '{MatchHistoryEntry.Class}' and owner = @Player
-                    and data->'{nameof(MatchHistoryEntry.isFinish)}' = {database.JsonParameter("'true'")}
-                """, request)));
+            connection.ExecuteScalarAsync<int>(
+                $"select count(*) from record where owner = @Player and {database.FinishedMatchSql}", request)));
         dispatcher.Handle<ListTopRanks, RowData[]>((reader, request) =>
             Find(reader, PlayerRank.Class, $"""
                 true order by cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc nulls last,

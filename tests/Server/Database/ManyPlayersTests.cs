@@ -47,10 +47,13 @@ public sealed class ManyPlayersTests
         await using var database = Server.Database.Create(server.Database);
         foreach (string name in RowPolicy.ExpiringClasses.Append(StoredConversation.Class).Append(RunningMatch.Class))
             await InsertRows(database, name, "'{}'", Rows);
+        var clock = TimeProvider.System;
+        long now = clock.GetUtcNow().ToUnixTimeMilliseconds();
+        await database.RunTransaction(transaction =>
+            transaction.Execute("update record set updated = @now", new { now }));
         await using var limitedDatabase = Server.Database.Create(server.Database, maxStepsPerStatement: Rows);
-        var store = new RowStore(limitedDatabase, new(TimeProvider.System), TimeProvider.System);
-        // At this time, all rows are new.
-        await DatabaseCleanup.Clean(limitedDatabase, store, DateTimeOffset.UnixEpoch, uptime: TimeSpan.Zero);
+        var store = new RowStore(limitedDatabase, new(clock), clock);
+        await new DatabaseCleanup(limitedDatabase, store, new(limitedDatabase, clock), clock).Clean();
     }
 
     /// <summary>Such a player has hundreds of friends, who have hundreds of friends, too.</summary>
