@@ -185,7 +185,8 @@ public sealed class RoomNavigator(GameLobby lobby)
     // ---- the facts that are saved on the device
 
     /// <param name="When">when the facts were saved, as a Unix time in seconds</param>
-    sealed record SavedLobby(LobbyPlace? Place, RoomMembership? Seat, long When);
+    /// <param name="DeviceTime">the same by the device's clock, in milliseconds</param>
+    sealed record SavedLobby(LobbyPlace? Place, RoomMembership? Seat, long When, long DeviceTime = 0);
 
     /// <summary>
     /// Each account has its own key, so that two windows with different accounts don't share their state.
@@ -195,8 +196,8 @@ public sealed class RoomNavigator(GameLobby lobby)
     public static void Save(Screen.Storage.Preferences preferences, LobbyFacts facts)
     {
         if (OwnId != "")
-            preferences.SetText(Key,
-                JsonSerializer.Serialize(new SavedLobby(facts.Place, facts.Seat, DateTimeUtil.GetSecondsTimestamp())));
+            preferences.SetText(Key, JsonSerializer.Serialize(new SavedLobby(facts.Place, facts.Seat,
+                DateTimeUtil.GetSecondsTimestamp(), DateTimeUtil.GetDeviceTimestamp())));
     }
 
     /// <summary>
@@ -213,7 +214,7 @@ public sealed class RoomNavigator(GameLobby lobby)
             var facts = new LobbyFacts(place, seat);
             if (facts.GetDestination(OwnId) != seat.For) return null;
             int maxAge = facts.GetState(OwnId) is LobbyState.Match ? MaxMatchAge : MaxRoomAge;
-            return DateTimeUtil.GetEarliestTimestamp() / 1000 - saved.When < maxAge ? facts : null;
+            return DateTimeUtil.GetAge(saved.When * 1000, saved.DeviceTime) / 1000 < maxAge ? facts : null;
         }
         // Written by another version.
         catch (Exception exception) when (exception is JsonException or NotSupportedException) { return null; }

@@ -52,7 +52,7 @@ public sealed class Outbox
         long deadline = now + (long)(lifetime ?? QueuedChange.MaxAge).TotalMilliseconds;
         var body = JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options);
         var postedChange = new QueuedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(), body,
-            Written: now, Until: deadline, failure);
+            Written: now, Until: deadline, failure) { DeviceTime = DateTimeUtil.GetDeviceTimestamp() };
         if (onArrival != null) arrivalCallbacks[postedChange.Number] = onArrival;
         storage.Value.Add(postedChange);
         storage.Save();
@@ -95,7 +95,7 @@ public sealed class Outbox
 
     static async Task<Response> Send(QueuedChange change)
     {
-        if (DateTimeUtil.GetEarliestTimestamp() > change.Until)
+        if (DateTimeUtil.GetAge(change.Written, change.DeviceTime) > change.Until - change.Written)
             return new(default, CloudError.Gone, "the change is too old to be sent");
         try { return new(await Cloud.Connection.Send(change)); }
         catch (CloudException exception) { return new(default, exception.Code, exception.Message); }

@@ -33,12 +33,26 @@ public static class DateTimeUtil
     /// <summary>Returns the Unix time in milliseconds.</summary>
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
 
+    /// <summary>Returns the Unix time in milliseconds that this device's clock shows. It may be wrong.</summary>
+    public static long GetDeviceTimestamp() => Clock.GetUtcNow().ToUnixTimeMilliseconds();
+
     /// <summary>
-    /// Returns the earlier time of the server's and this device's clocks, as Unix time in milliseconds. Use it before
-    /// something is dropped because of its age: one of the clocks may be wrong.
+    /// Returns how many milliseconds ago something was saved. Use it before something is dropped because of its age. If
+    /// the server's clock or this device's clock was corrected since then, the other one counts.
     /// </summary>
-    public static long GetEarliestTimestamp() =>
-        Math.Min(GetTimestamp(), Clock.GetUtcNow().ToUnixTimeMilliseconds());
+    /// <param name="timestamp">the result of <see cref="GetTimestamp"/> at that time</param>
+    /// <param name="deviceTimestamp">
+    /// the result of <see cref="GetDeviceTimestamp"/> at that time; 0 if an earlier version saved it
+    /// </param>
+    public static long GetAge(long timestamp, long deviceTimestamp)
+    {
+        const long Tolerance = 60_000;                              // the server's time may arrive late
+        // Each clock is only compared with itself, because the device's clock may always be hours behind.
+        long age = GetTimestamp() - timestamp;
+        long deviceAge = deviceTimestamp == 0 ? age : GetDeviceTimestamp() - deviceTimestamp;
+        bool wasSetBack = Math.Min(age, deviceAge) < -Tolerance;
+        return wasSetBack ? Math.Max(age, deviceAge) : Math.Min(age, deviceAge);
+    }
 
     /// <summary>Returns the Unix time in seconds.</summary>
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);

@@ -18,4 +18,9 @@ public sealed record QueuedChange(string Account, string Name, Guid Number, Json
 {
     /// <summary>How long a change may stay in the outbox. Servers remember it for twice as long.</summary>
     public static readonly TimeSpan MaxAge = TimeSpan.FromDays(1);
+
+    /// <summary>
+    /// When the change was written, by the device's clock in Unix milliseconds; 0 if an earlier version wrote it.
+    /// </summary>
+    public long DeviceTime { get; init; }
 }

@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Core;
+using Velmora.Server.Tests;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -35,6 +36,35 @@ public sealed class SearchTests
             return device.Screen.App.Stage.Root.Find<Widget>("tipTxt_0").Text.EndsWith("151", StringComparison.Ordinal);
         }, "the number of players is shown");
     });
+
+    /// <summary>Players can return to a team for a minute. Times are in hours, compared with the right time.</summary>
+    /// <param name="savedDevice">what the device's clock showed when the team was saved</param>
+    /// <param name="device">what the device's clock shows afterwards</param>
+    /// <param name="server">what the server's clock shows afterwards</param>
+    [Theory]
+    [InlineData(0, 0, 5, 10, true)]
+    [InlineData(0, 5, 0, 10, true)]
+    [InlineData(-5, -5, 0, 10, true)]
+    [InlineData(-5, -5, 0, 100, false)]
+    [InlineData(5, 0, 0, 100, false)]
+    [InlineData(0, 0, -5, 100, false)]
+    public void Team_is_remembered_for_a_minute_although_a_clock_is_wrong(int savedDevice, int device, int server,
+        int secondsPassed, bool isRemembered)
+    {
+        using var test = new TestScene();
+        UserManager.Instance.ObjectId = "mia";
+        var clock = new Clock();
+        var time = clock.GetUtcNow().UtcDateTime;
+        clock.Offset = TimeSpan.FromHours(savedDevice);
+        DateTimeUtil.Clock = clock;
+        DateTimeUtil.UseServerTime(time);
+        var team = new LobbyState.Team(MatchModeType.Matching, "room");
+        RoomNavigator.Save(test.App.Preferences, new(team, new(team.Key, team.Room)));
+        clock.Offset = TimeSpan.FromHours(device);
+        clock.ElapsedTime = TimeSpan.FromSeconds(secondsPassed);
+        DateTimeUtil.UseServerTime(time.AddSeconds(secondsPassed).AddHours(server));
+        Assert.Equal(isRemembered, RoomNavigator.ReadSavedState(test.App.Preferences) != null);
+    }
 
     /// <summary>
     /// The windows of one device belong to different players. A window that is opened again knows its player's match
