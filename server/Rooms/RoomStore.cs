@@ -53,6 +53,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// </summary>
     public async Task ContinueTime()
     {
+        // Servers that share a database must agree on the time, because rooms move between them.
+        if (database.IsShared) return;
         long? lastChange = await database.Read(c => c.ExecuteScalarAsync<long?>("select max(changed) from room"));
         startTime += Math.Max((lastChange ?? 0) - Now, 0);
     }
