@@ -135,12 +135,13 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         for (int i = 0; i < Seats.Length; i++)
             Seats[i] = room.FindPlayer(room.Properties.Get(RoomProperties.FriendSeats[i])) is not { } member ? null
-                : new(member.UserId, member.NickName, member.IsMasterClient, GetAbsence(member));
+                : new(member.UserId, member.NickName, member.IsMasterClient, GetAbsence(room, member));
     }
 
-    static string GetAbsence(RoomPlayer member) => member switch
+    static string GetAbsence(Online.Room room, RoomPlayer member) => member switch
     {
         { IsLocal: true } => "",
+        _ when room.Properties.Get(RoomProperties.KickedPlayers).Contains(member.UserId) => "座位快空了",
         { IsInactive: true } => "离线",
         _ => IsStillPlaying(member) ? "还没回来" : ""
     };
