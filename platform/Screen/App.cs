@@ -114,6 +114,17 @@ public sealed class App : IDisposable
     public bool IsClosing { get; private set; }
     public void Close() => IsClosing = true;
 
+    /// <summary>
+    /// Resizes the window's content at once. Otherwise, what follows other widgets, such as the bars over units, would
+    /// be a frame late.
+    /// </summary>
+    public void Resize(float width, float height)
+    {
+        Stage.Resize(width, height);
+        foreach (var scene in Scenes.All) scene.Root.Size = Stage.Root.Size;
+        Stage.UpdateLayout();
+    }
+
     public void Update(float time)
     {
         FrameTime = time;

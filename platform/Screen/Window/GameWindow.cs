@@ -158,7 +158,9 @@ public sealed class GameWindow : Game
 
     Point WindowPixels => new(
         GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
-    Point RenderSize => fixedSize ?? WindowPixels;
+
+    /// <summary>Size of the current rendered frame in pixels.</summary>
+    Point renderSize;
 
     /// <summary>
     /// While the player resizes the window, the existing pictures are stretched. They are redrawn in the new size after
@@ -168,8 +170,9 @@ public sealed class GameWindow : Game
 
     void UpdateScale()
     {
-        var size = RenderSize;
-        app.Stage.Resize(size.X, size.Y);
+        var size = script?.WindowSize is { } newSize ? new((int)newSize.X, (int)newSize.Y) : fixedSize ?? WindowPixels;
+        if (size != renderSize) app.Resize(size.X, size.Y);
+        renderSize = size;
         if (drawnScale == app.Stage.PixelsPerUnit)
         {
             framesSinceResize = 0;
@@ -252,7 +255,7 @@ public sealed class GameWindow : Game
             if (keyEvent.IsDown) app.Keys.PressKey(keyEvent.Key);
             else app.Keys.ReleaseKey(keyEvent.Key);
         }
-        var size = RenderSize;
+        var size = renderSize;
         while (SdlInput.Pointers.TryDequeue(out var p))
         {
             if (script != null) continue;                  // only the script controls the game
@@ -283,7 +286,7 @@ public sealed class GameWindow : Game
     protected override void Draw(GameTime time)
     {
         if (script is { NeedsPictures: false }) return;
-        var size = RenderSize;
+        var size = renderSize;
         bool drawsOffscreen = script?.ScreenshotFile != null || size != WindowPixels || isOffscreen;
         if (drawsOffscreen)
         {

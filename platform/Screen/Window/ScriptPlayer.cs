@@ -20,6 +20,7 @@ namespace Velmora.Screen.Window;
 /// 2    key Space 0.3            # held for 0.3 s; the default is one frame
 /// 2.5  type 喵
 /// 3    shot /tmp/hud.png
+/// 3    size 1024,768            # resizes the window, as a player does who drags its corner
 /// 3    print now the shop       # "{id}" is replaced by the text of that widget
 /// 3    trace on                 # from here on, the game prints what it does
 /// 4    pictures off             # runs without drawing, which is much faster, until "pictures on" or a shot
@@ -79,6 +80,9 @@ public sealed class ScriptPlayer
 
     /// <summary>The file to which the next rendered frame is saved.</summary>
     public string? ScreenshotFile { get; internal set; }
+
+    /// <summary>The size in pixels that the script has given the window; null for its initial size.</summary>
+    internal Vector2? WindowSize { get; private set; }
     public bool NeedsPictures => !isDrawingOff || ScreenshotFile != null;
 
     /// <summary>Whether time passes as it does for a player.</summary>
@@ -160,6 +164,7 @@ public sealed class ScriptPlayer
                 break;
             case "type": app.Keys.TypeText(string.Join(' ', arguments)); break;
             case "shot": ScreenshotFile = string.Join(' ', arguments); break;
+            case "size": WindowSize = ParsePoint(arguments[0]); break;
             case "print": Console.WriteLine(FillPlaceholders(stage, string.Join(' ', arguments))); break;
             case "trace": Trace.Out = arguments[0] == "on" ? Console.Out : null; break;
             case "pictures": isDrawingOff = arguments[0] == "off"; break;

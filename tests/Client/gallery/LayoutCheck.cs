@@ -59,7 +59,7 @@ sealed partial class LayoutCheck(App app)
         bool isFull = true;
         foreach (var (name, width, height) in windows)
         {
-            Resize(width, height);
+            app.Resize(width, height);
             foreach (string error in CheckWindow(screen)) yield return $"{name}: {error}";
             if (intendedOverlaps == null) isFull = FindGap(screen) == null;
             else if (isFull && FindGap(screen) is { } gap) yield return $"{name}: nothing covers {gap}";
@@ -69,16 +69,8 @@ sealed partial class LayoutCheck(App app)
                 if (!intendedOverlaps.Contains(pair))
                     yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} overlap";
         }
-        Resize(windows[0].Width, windows[0].Height);
+        app.Resize(windows[0].Width, windows[0].Height);
         foreach (string error in CheckColours(screen)) yield return error;
-    }
-
-    void Resize(int width, int height)
-    {
-        stage.Resize(width, height);
-        // Otherwise, scenes would change their size only in their next update.
-        foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;
-        stage.UpdateLayout();
     }
 
     // ---- colours

@@ -127,8 +127,7 @@ public sealed class StageTests : IDisposable
         float x, float y)
     {
         var corner = test.Root.Add(new Widget { Anchor = Vector2.One, Pivot = Vector2.One, Size = new(100, 100) });
-        test.Stage.Resize(width, height);
-        test.Run(.01f);
+        test.App.Resize(width, height);
         Assert.Equal(scale, test.Stage.PixelsPerUnit, 4);
         Assert.Equal((x, y), (MathF.Round(corner.Bounds.X), MathF.Round(corner.Bounds.Y)));
     }
