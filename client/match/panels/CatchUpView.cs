@@ -20,7 +20,8 @@ public sealed class CatchUpView() : Panel("catchup", opens: static _ => { }, clo
     {
         var view = GetOrCreate<CatchUpView>(scene);
         view.afterwards = afterwards;
-        if (MenuManager.Instance is not { IsReturning: true }) view.stateTxt.Text = MenuManager.Localization("游戏加载中");
+        bool isReturning = MenuManager.Instance is { IsReturning: true };
+        if (!isReturning) view.stateTxt.Text = MenuManager.Localization("游戏加载中");
         view.OpenAtOnce();
     }
 

@@ -43,7 +43,7 @@ public sealed unsafe class RecordItem : HeroRow
             int itemIndex = Math.Max(0, items[slot].Index);
             if (itemIndex == shownItems[slot]) continue;
             shownItems[slot] = itemIndex;
-            equipmentIcon[slot].Look = itemIndex > 0 ? "item/" + itemIndex : "fill/#00000094";
+            equipmentIcon[slot].Look = itemIndex > 0 ? "item/" + itemIndex : "";
         }
     }
 }
