@@ -9,15 +9,23 @@ namespace Velmora.Rules;
 /// The last day on which a player did something that counts once a day. The clock may have been wrong on that day, so
 /// use this type for every such field.
 /// </summary>
-/// <param name="Day">not set if the player has never done it</param>
-/// <param name="LaterDay">
-/// the day that the player's row showed before the clock was set back; otherwise not set. If that day comes again, it
-/// has already counted
-/// </param>
 [JsonConverter(typeof(Converter))]
-public readonly record struct LastDay(DateOnly Day, DateOnly LaterDay = default)
+public readonly record struct LastDay
 {
     const char Separator = '&';
+
+    /// <summary>Maximum later days to store. Each comes from another time that the clock was ahead.</summary>
+    const int MaxLaterDays = 9;
+
+    /// <summary>
+    /// The last day, such as "2027/01/31", then later days that the clock showed before it was set back. When they come
+    /// again, they have already counted. Null if the player has never done it.
+    /// </summary>
+    readonly string? days;
+
+    LastDay(IEnumerable<string> days) => this.days = string.Join(Separator, days) is { Length: > 0 } text ? text : null;
+
+    string[] Days => days?.Split(Separator) ?? [];
 
     /// <summary>
     /// Returns whether the player has already done it on this day. If all known days are later, the clock was set back,
@@ -26,36 +34,27 @@ public readonly record struct LastDay(DateOnly Day, DateOnly LaterDay = default)
     /// <param name="time">a time on the day, in the time zone of the field</param>
     public bool Includes(DateTime time)
     {
-        var day = DateOnly.FromDateTime(time);
-        return Day >= day || LaterDay == day;
+        string day = Beijing.FormatDay(time);
+        return IsAfter(time) || Days.Contains(day);
     }
+
+    /// <summary>Returns whether the player seems to have done it only after this day.</summary>
+    bool IsAfter(DateTime time) =>
+        Days is [var lastDay, ..] && string.CompareOrdinal(lastDay, Beijing.FormatDay(time)) > 0;
 
     /// <summary>Returns the value after the player has done it on this day.</summary>
     public LastDay With(DateTime time)
     {
-        var day = DateOnly.FromDateTime(time);
-        var latestDay = LaterDay > Day ? LaterDay : Day;
-        return new(day, latestDay > day ? latestDay : default);
+        string day = Beijing.FormatDay(time);
+        var laterDays = Days.Where(other => string.CompareOrdinal(other, day) > 0);
+        return new(laterDays.Take(MaxLaterDays).Prepend(day));
     }
 
     /// <summary>Returns the days as rows store them, such as "2027/01/31" or "2027/01/31&amp;2028/01/31".</summary>
-    public override string ToString()
-    {
-        if (Day == default) return "";
-        return LaterDay == default ? Format(Day) : Format(Day) + Separator + Format(LaterDay);
+    public override string ToString() => days ?? "";
 
-        static string Format(DateOnly day) => Beijing.FormatDay(day.ToDateTime(default));
-    }
-
-    static LastDay Parse(string? text)
-    {
-        string[] days = (text ?? "").Split(Separator);
-        return new(ParseDay(days[0]), days.Length > 1 ? ParseDay(days[1]) : default);
-
-        static DateOnly ParseDay(string day) =>
-            DateOnly.TryParseExact(day, Beijing.Format, CultureInfo.InvariantCulture, DateTimeStyles.None, out var date)
-                ? date : default;
-    }
+    static LastDay Parse(string text) => new(text.Split(Separator).Where(static day =>
+        DateOnly.TryParseExact(day, Beijing.Format, CultureInfo.InvariantCulture, DateTimeStyles.None, out _)));
 
     // ---- the correction at sign-in
 
@@ -80,12 +79,11 @@ public readonly record struct LastDay(DateOnly Day, DateOnly LaterDay = default)
     internal static void CorrectAll(ActionContext context)
     {
         // Some fields use UTC. Their days begin later, so tomorrow may count for them, too.
-        var today = DateOnly.FromDateTime(context.BeijingNow);
         foreach (var (_, get, fields) in rows)
         {
             object row = get.Invoke(context, null)!;
             foreach (var field in fields)
-                if (field.GetValue(row) is LastDay lastDay && lastDay.Day > today)
+                if (field.GetValue(row) is LastDay lastDay && lastDay.IsAfter(context.BeijingNow))
                     field.SetValue(row, lastDay.With(context.BeijingNow));
         }
     }
@@ -93,7 +91,7 @@ public readonly record struct LastDay(DateOnly Day, DateOnly LaterDay = default)
     sealed class Converter : JsonConverter<LastDay>
     {
         public override LastDay Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) =>
-            Parse(reader.GetString());
+            Parse(reader.GetString()!);
 
         public override void Write(Utf8JsonWriter writer, LastDay value, JsonSerializerOptions options) =>
             writer.WriteStringValue(value.ToString());

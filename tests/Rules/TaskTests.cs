@@ -102,6 +102,7 @@ public sealed class TaskTests
     [InlineData("0+ 1+ 0 1 2+", false)]                       // the clock is corrected while the player is in the game
     [InlineData("0+ 1+ 0 1 2+", true)]
     [InlineData("365+ 0 1+ 365 2+ 3+", true)]                 // a year ahead, and once more on the next day
+    [InlineData("365+ 0 1+ -6000 1 2+", true)]                // first ahead, then behind
     [InlineData("0+ -6000 0 1+ -6000 1 2+", true)]            // the computer forgets the time when it is switched off
     public void Rewards_of_a_day_are_given_once_although_the_clock_was_wrong(string days, bool signsIn)
     {
