@@ -141,9 +141,16 @@ public sealed class CustomRooms(GameLobby lobby)
     /// </summary>
     public event Action<Action>? IncompleteStartRequested;
 
+    /// <summary>
+    /// Whether the player can start the match. The host can, and in a duel also the opponent, because the host may have
+    /// gone away.
+    /// </summary>
+    public bool CanStart => MenuManager.IsMaster || lobby.Mode == MatchModeType.Solo && lobby.Side is 0 or 1
+        && CountPlayers(lobby.Navigator.Room, 1 - lobby.Side) > 0;
+
     public void Start()
     {
-        if (lobby.RequireRoom() is not { } room || !MenuManager.IsMaster
+        if (lobby.RequireRoom() is not { } room || !CanStart
             || lobby.State is not LobbyState.CustomRoom { Mode: var mode }) return;
         int count0 = CountPlayers(room, 0), count1 = CountPlayers(room, 1);
         // In a duel, a bot takes the free seat.
@@ -157,7 +164,7 @@ public sealed class CustomRooms(GameLobby lobby)
 
     void StartMatch()
     {
-        if (MenuManager.IsMaster && lobby is { State: LobbyState.CustomRoom, Navigator.Room: { } room })
+        if (CanStart && lobby is { State: LobbyState.CustomRoom, Navigator.Room: { } room })
             room.SetProperties(new() { { RoomProperties.HasStarted, true } });
     }
 }

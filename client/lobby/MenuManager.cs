@@ -318,6 +318,9 @@ public partial class MenuManager
     /// </summary>
     public event Action<Action>? IncompleteStartRequested;
 
+    /// <inheritdoc cref="CustomRooms.CanStart"/>
+    public bool CanStartGame => lobby.Rooms.CanStart;
+
     public void StartGame() => lobby.Rooms.Start();
 
     // ---- chat

@@ -85,10 +85,10 @@ public sealed class RoomPanel() : Panel("room")
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        // The start button appears when the room has given the host a place in a team or among the spectators.
-        start.Visible = isMaster && !properties.Get(RoomProperties.HasStarted)
+        // The start button appears when the room has given the player a place in a team or among the spectators.
+        start.Visible = lobby.CanStartGame && !properties.Get(RoomProperties.HasStarted)
             && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
-        hostTxt.Text = properties.Get(RoomProperties.HasStarted) ? "" : MenuManager.HostHint;
+        hostTxt.Text = start.Visible || properties.Get(RoomProperties.HasStarted) ? "" : MenuManager.HostHint;
         ShowSetting(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
         ShowSetting(clone, properties.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < teams.Length; team++)

@@ -85,10 +85,26 @@ static class RoomWritePolicy
         if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted)
             && room.Properties.Get(RoomProperties.StartTime) == 0)
             start.Add(RoomProperties.StartTime, now);
+        if (changes.Get(RoomProperties.HasStarted) && IsOpponentInDuel(room, member))
+            start.Add(RoomProperties.HasStarted, true);
         if (member.Number != room.Master) return start;
         var allowed = changes.Where(static p =>
             p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name);
         return [.. start, .. allowed];
+    }
+
+    /// <summary>
+    /// Returns whether the member has an opponent in a duel, so that both can start it. Everybody who chooses this mode
+    /// comes to the same room, and would otherwise wait for a host who has gone away.
+    /// </summary>
+    static bool IsOpponentInDuel(ServerRoom room, RoomOccupant member)
+    {
+        if (room.Properties.Get(RoomProperties.Mode) != MatchModeType.Solo) return false;
+        int side = GetSide(member);
+        return side is 0 or 1 && room.Members.Exists(other => GetSide(other) == 1 - side);
+
+        static int GetSide(RoomOccupant player) =>
+            player.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide);
     }
 
     /// <summary>

@@ -51,7 +51,7 @@ public sealed class DuelTests
             Assert.Equal(await room.Task, MenuManager.Room.Name);
             await device.Until(static () => MenuManager.Room.Players.Count(static player =>
                 player.Properties.Get(PlayerProperties.Side, MenuManager.ObserverTeamId) < 2) == 2);
-            if (device == host) device.Tap("start");
+            if (device != host) await device.Press("start");              // in a duel, the guest can start, too
             await device.Until(() => device.IsShown("HeroesContainer"));
             var match = RunningMatches.Current!;
             bool hasEnded = false;

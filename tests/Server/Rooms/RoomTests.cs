@@ -95,6 +95,22 @@ public sealed class RoomTests
         Assert.Null(room.Find("Tom"));
     }
 
+    /// <summary>Otherwise everybody who chooses this mode would wait for a host who has gone away.</summary>
+    [Theory]
+    [InlineData(MatchModeType.Solo, 1, true), InlineData(MatchModeType.Solo, PlayerProperties.SpectatorSide, false)]
+    [InlineData(MatchModeType.CreateRoom, 1, false)]
+    public void Opponent_of_the_host_can_start_a_duel_but_no_other_match(MatchModeType mode, int side, bool canStart)
+    {
+        var room = new ServerRoom
+        {
+            Name = "room", Rules = "", Options = new(5), Properties = new() { { RoomProperties.Mode, mode } }
+        };
+        foreach (var (name, memberSide) in ((string, int)[])[("Mimi", 0), ("Tom", side)])
+            room.AddMember(new() { User = name, Properties = new() { { PlayerProperties.Side, memberSide } } });
+        room.ApplyUpdate(room.Find("Tom")!, new(1, new() { { RoomProperties.HasStarted, true } }), now: 0);
+        Assert.Equal(canStart, room.Properties.Get(RoomProperties.HasStarted));
+    }
+
     /// <summary>Otherwise nobody could start the next search while the leader looks at the results.</summary>
     [Fact]
     public void Friend_who_has_returned_from_the_match_leads_the_team_until_the_leader_is_back()
