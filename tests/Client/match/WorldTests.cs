@@ -46,6 +46,17 @@ public sealed class WorldTests : IDisposable
         Assert.All(fountains, static fountain => Assert.False(fountain.IsDestroyed));
     }
 
+    [Fact]
+    public void Open_gates_disappear_in_the_hedge()
+    {
+        match.Run(.1f);
+        match.Frame.Global.GameTime = match.Frame.LanePaths.OpenSecretTime;
+        match.Run(3);
+        foreach (var gate in match.Frame.With<MovablePassage>())
+            Assert.Equal(match.Frame.Get<MovablePassage>(gate).Type == MovableType.Secret ? 0 : 1,
+                match.View(gate).ClipPlayer!.Alpha);
+    }
+
     /// <summary>After a misprediction, the reference of a unit may belong to another unit.</summary>
     [Fact]
     public void Minion_has_the_colour_of_its_team_after_a_misprediction()

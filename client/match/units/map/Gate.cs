@@ -6,6 +6,11 @@ namespace Velmora.Client.Match;
 /// <summary>Shows a gate in a hedge. It is tilted like the hedge, and opens in the course of the match.</summary>
 public sealed unsafe class Gate : PolledStateView<bool>
 {
+    /// <summary>
+    /// Seconds at the end of its way into the hedge in which the gate disappears. Its corners would stick out.
+    /// </summary>
+    const float FadeTime = .5f;
+
     protected override void OnStart()
     {
         var up = View.Get<Transform2D>().Up;
@@ -32,5 +37,8 @@ public sealed unsafe class Gate : PolledStateView<bool>
     {
         base.OnUpdate(time);
         View.ClipPlayer!.Update(time);
+        if (View.Has<MovablePassage>())
+            View.ClipPlayer.Alpha =
+                Math.Clamp(View.Get<MovablePassage>().MovementRemaining.ToFloat() / FadeTime, 0, 1);
     }
 }
