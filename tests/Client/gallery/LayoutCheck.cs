@@ -37,7 +37,7 @@ sealed partial class LayoutCheck(App app)
     /// <summary>Width of the frame of a card, which isn't part of the background.</summary>
     const float CardFrame = 12;
 
-    static readonly string[] backgrounds = ["panel", "plaque", "row", "card", "toast", "bubble"];
+    static readonly string[] backgrounds = ["panel", "plaque", "row", "card", "toast", "bubble", "frost"];
 
     /// <summary>
     /// Minimum contrast of a text without an outline. The colours are those of most dark and of most light backgrounds.
@@ -245,7 +245,7 @@ sealed partial class LayoutCheck(App app)
     /// </summary>
     IEnumerable<string> CheckNeighbours(Node screen)
     {
-        var labels = new List<Widget>();
+        List<Widget> labels = [], frames = [];
         var errors = new List<string>();
         Read(screen, stage.Root.Bounds);
         return errors;
@@ -257,9 +257,12 @@ sealed partial class LayoutCheck(App app)
             if (node is Widget widget && !visibleArea.Intersect(widget.Bounds).IsEmpty)
             {
                 if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
+                {
+                    frames.Add(widget);
                     errors.AddRange(labels
                         .Where(label => IsOnEdge(label.Look != "" ? label.Bounds : label.TextBounds, widget.Bounds))
                         .Select(label => $"{label.Name} lies under the edge of {widget.Name}: \"{label.Text}\""));
+                }
                 else if (widget.Look != "" && widget.Bounds.Width * widget.Bounds.Height > MinCoverArea)
                     labels.RemoveAll(label => !label.TextBounds.Intersect(widget.Bounds).IsEmpty);
                 else if (widget is { Look: not "", IsButton: true })
@@ -274,6 +277,9 @@ sealed partial class LayoutCheck(App app)
                     foreach (var label in labels.Where(label => AreTooClose(label, widget)))
                         errors.Add($"{label.Name} and {widget.Name} run together: "
                             + $"\"{label.Text}\", \"{widget.Text}\"");
+                    errors.AddRange(frames
+                        .Where(frame => frame.Parent == widget.Parent && CrossesSide(widget.TextBounds, frame.Bounds))
+                        .Select(frame => $"{widget.Name} crosses a side of {frame.Name}: \"{widget.Text}\""));
                     labels.Add(widget);
                 }
             }
@@ -329,6 +335,16 @@ sealed partial class LayoutCheck(App app)
         const float frameWidth = 8;
         return text.Intersect(frame) is { Width: > MaxOverlap, Height: > MaxOverlap }
             && !Encloses(frame.Shrink(frameWidth, frameWidth, frameWidth, frameWidth), text);
+    }
+
+    /// <summary>
+    /// Returns whether a text inside a frame reaches its left or right side. Names may cover the lower edge.
+    /// </summary>
+    static bool CrossesSide(Box text, Box frame)
+    {
+        const float sideWidth = 11;
+        return IsWithin(frame.Y, text.Y, text.Bottom, frame.Bottom)
+            && !IsWithin(frame.X + sideWidth, text.X, text.Right, frame.Right - sideWidth);
     }
 
     /// <summary>
