@@ -8,10 +8,10 @@ sealed class AdjustableClock : TimeProvider
 
     public int Days => (int)TimeAhead.TotalDays;
 
-    /// <summary>Error of the player's clock.</summary>
-    public TimeSpan ClientError { get; set; }
+    /// <summary>Error of the machine's clock. It has no effect on timestamps.</summary>
+    public TimeSpan Error { get; set; }
 
-    public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + TimeAhead + ClientError;
+    public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + TimeAhead + Error;
 
     /// <summary>
     /// Includes the time by which the clock was moved forward, so that timeouts end with the simulated day.

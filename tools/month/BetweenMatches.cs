@@ -16,10 +16,20 @@ sealed partial class MonthPlayer
             var (outcome, reward) = await Store.Execute(new ClaimSignInReward(day));
             if (outcome == Outcome.Failed) await balances.Resync(Currency.Coins);
             else if (reward is { Kind: RewardKind.Coins }) Earn(reward.Count);
+            if (outcome == Outcome.Done) RecordDailyReward("sign-in reward");
         }
         if (DailyGift.IsReceived) return;
-        if (await DailyGift.Claim() is (not Outcome.Failed, var coins)) Earn(coins);
-        else await balances.Resync(Currency.Coins);
+        var (giftOutcome, coins) = await DailyGift.Claim();
+        if (giftOutcome == Outcome.Failed) await balances.Resync(Currency.Coins);
+        else Earn(coins);
+        if (giftOutcome == Outcome.Done) RecordDailyReward("daily gift");
+    }
+
+    /// <summary>Reports an error if the player got the reward before on this day, whatever the clocks show.</summary>
+    void RecordDailyReward(string reward)
+    {
+        string day = Beijing.FormatDay(Beijing.FromUtc(DateTime.UtcNow + clock.TimeAhead));
+        if (!dailyRewards.Add($"{reward} {day}")) report.Errors.Add($"got the {reward} of {day} twice");
     }
 
     async Task ClaimMail()

@@ -6,10 +6,10 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Lets players live for a month on a real server, and moves the server's clock forward. Responses get lost, the
-/// players' own clocks are wrong, and the server crashes once a day. Some days end during matches. In the middle of the
-/// month, a season ends during matches, and the server restarts with other prices. All that players see must match the
-/// server's data. In the end, each player must have exactly the balances that they were told.
+/// Lets players live for a month on a real server, and moves the server's clock forward. Responses get lost, the clocks
+/// of players and server are wrong, and the server crashes once a day. Some days end during matches. In the middle of
+/// the month, a season ends during matches, and the server restarts with other prices. All that players see must match
+/// the server's data. In the end, each player must have exactly the balances that they were told.
 /// </summary>
 static class MonthCommand
 {
@@ -18,6 +18,10 @@ static class MonthCommand
     const int PaysOneIn = 5;            // one player in five buys vouchers
 
     static readonly TimeSpan restartDelay = TimeSpan.FromSeconds(.5);
+
+    /// <summary>Errors of the server's clock, one for each day. They last until the server crashes.</summary>
+    static readonly TimeSpan[] clockErrors =
+        [default, TimeSpan.FromDays(365), default, TimeSpan.FromDays(-6000), TimeSpan.FromDays(1)];
 
     public static int Run(CommandLineOptions options)
     {
@@ -69,7 +73,7 @@ static class MonthCommand
         for (int day = 0; day < days; day++)
         {
             string dayLine = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
-            server.StandardInput.WriteLine(dayLine);
+            server.StandardInput.WriteLine($"{dayLine} {clockErrors[day % clockErrors.Length].Ticks}");
             PlayerProcess[] activePlayers =
                 [.. players.Where(player => day < player.FirstDayAway || day >= player.FirstDayAway + Week)];
             PairPlayers(activePlayers, day);
@@ -133,9 +137,10 @@ static class MonthCommand
         options.RejectUnknown();
         string? line = Console.ReadLine();
         Task<VelmoraServer>? server = null;
-        for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
+        for (; line?.Split(' ') is [MonthPlayer.DayWord, var day, .. var error]; line = Console.ReadLine())
         {
             clock.TimeAhead = new(long.Parse(day, CultureInfo.InvariantCulture));
+            clock.Error = error is [var ticks] ? new(long.Parse(ticks, CultureInfo.InvariantCulture)) : default;
             server ??= VelmoraServer.Start(new()
             {
                 Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = speed,

@@ -35,6 +35,9 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
     LoginManager login = null!;
     int lostMessages;
 
+    /// <summary>The daily rewards that the player has got, each with its day.</summary>
+    readonly HashSet<string> dailyRewards = [];
+
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
@@ -51,7 +54,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         while ((await ReadLine()).Split(' ') is [DayWord, var day, var role, ..] lineParts)
         {
             clock.TimeAhead = new(long.Parse(day));
-            clock.ClientError = clockErrors[(number + clock.Days) % clockErrors.Length];
+            clock.Error = clockErrors[(number + clock.Days) % clockErrors.Length];
             await SignIn();
             await LiveDay(role, lineParts.ElementAtOrDefault(3));
             await RecordMessages();
@@ -142,6 +145,7 @@ sealed partial class MonthPlayer(int number, int seed, int speed, MatchFinisher 
         await LookAfterCat();
         await MakeFriends();
         await ChatWithFriends();
+        await ClaimDailyRewards();                      // gives nothing, unless a new day has begun
         await Store.WaitForWrites();
         report.SeasonLevel = Math.Max(report.SeasonLevel, BattlePassManager.Instance.Season.level);
         if (report.Days == 7) report.HeroesAfterWeek = OwnedHeroCount;
