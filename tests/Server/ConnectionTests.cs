@@ -274,10 +274,14 @@ public sealed class ConnectionTests
             await connection.Request(new BuyInTestShop(Products.Store[0].Key));
         }
         await server.Sql<int>("""
-            update record set updated = 1
+            update record set updated = updated - 30 * cast(86400000 as bigint)
             where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1
             """);
-        await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
+        // Responses to payments are kept for 30 days, and for two days longer after a start.
+        await server.Sql<int>("""
+            update answer set at = at - 32 * cast(86400000 as bigint)
+            where account = (select min(account) from answer) returning 1
+            """);
         await server.Restart();
         await Wait.Until(async () => await CountRows() <= 2);
         Assert.Equal(2, await CountRows());
