@@ -207,13 +207,22 @@ sealed class ServerRoom
         AssignFriendSeats();
     }
 
-    /// <summary>Removes kicked players whose clients haven't left by themselves.</summary>
+    /// <summary>
+    /// Removes kicked players whose clients haven't left by themselves. Clients don't do that during a match, or while
+    /// they show its results.
+    /// </summary>
     public void RemoveKicked(long now)
     {
         if (!IsTeamRoom || Properties.Get(RoomProperties.KickedPlayers) is not { Length: > 0 } kicked) return;
         Invited.RemoveAll(kicked.Contains);
-        var overdue = Members.Where(m => kicked.Contains(m.User) && now - m.KickedAt > RemovalDelay).ToArray();
-        foreach (var member in overdue) Remove(member, now);
+        var overdue = Members.FindAll(m => kicked.Contains(m.User)
+            && (now - m.KickedAt > RemovalDelay || IsPlaying(m.User) && !m.IsAway));
+        foreach (var member in overdue)
+        {
+            // Otherwise they would be sent into that match if they are invited again.
+            ReturnFromMatch(member.User);
+            Remove(member, now);
+        }
     }
 
     void AssignFriendSeats()
@@ -251,12 +260,20 @@ sealed class ServerRoom
     /// </summary>
     void ChooseMaster()
     {
-        var master = PresentMembers.OrderBy(m => IsPlaying(m.User)).ThenBy(m => m.User != Leader)
-            .ThenBy(m => m.Number != Master).FirstOrDefault();
+        bool isAwaitingPlayers = Members.Exists(m => IsPlaying(m.User));
+        var master = PresentMembers.OrderByDescending(m => isAwaitingPlayers && HasReturned(m))
+            .ThenBy(m => m.User != Leader).ThenBy(m => m.Number != Master).FirstOrDefault();
         if (master == null) return;
         Master = master.Number;
         if (Find(Leader) == null) Leader = master.User;
     }
+
+    /// <summary>
+    /// Returns whether a member is back from the team's match. False for players who have entered the room since the
+    /// search for it began. They mustn't remove those who are playing.
+    /// </summary>
+    bool HasReturned(RoomOccupant member) =>
+        !IsPlaying(member.User) && member.JoinedAtState < Properties.Get(RoomProperties.SearchNumber);
 
     /// <summary>
     /// Returns whether the room has been empty for too long. If all members have lost the connection during their

@@ -111,14 +111,31 @@ public sealed class RoomTests
         Assert.Equal(canStart, room.Properties.Get(RoomProperties.HasStarted));
     }
 
+    /// <summary>Their client shows the results of the match, and doesn't leave the room by itself.</summary>
+    [Fact]
+    public void Player_who_is_kicked_during_the_match_is_removed_at_once_and_isnt_sent_into_it_again()
+    {
+        var room = CreateTeamRoom(["Mimi", "Tom"], new()
+        {
+            { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, ["Tom"] }
+        });
+        room.ApplyUpdate(room.Find("Mimi")!, new(1, new() { { RoomProperties.KickedPlayers, ["Tom"] } }), now: 60_000);
+        room.RemoveKicked(now: 60_000);
+        Assert.Null(room.Find("Tom"));
+        Assert.False(room.IsPlaying("Tom"));
+    }
+
     /// <summary>Otherwise nobody could start the next search while the leader looks at the results.</summary>
     [Fact]
     public void Friend_who_has_returned_from_the_match_leads_the_team_until_the_leader_is_back()
     {
-        var room = CreateTeamRoom(["Mimi", "Tom", "Luna"], new()
+        var room = CreateTeamRoom(["Mimi", "Tom", "Luna"]);
+        room.SetProperties(new()
         {
-            { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, ["Mimi", "Tom", "Luna"] }
+            { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, ["Mimi", "Tom", "Luna"] },
+            { RoomProperties.SearchNumber, room.StateNumber }
         });
+        room.AddMember(new() { User = "latecomer" });
         Assert.Equal(room.Find("Mimi")!.Number, room.Master);
         foreach (var (returning, master) in ((string, string)[])[("Luna", "Luna"), ("Tom", "Luna"), ("Mimi", "Mimi")])
         {
