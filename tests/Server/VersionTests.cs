@@ -55,4 +55,33 @@ public sealed class VersionTests
         await player.AssertRefused(CloudError.Outdated, new AskRegions());
         await player.DisposeAsync();
     }
+
+    /// <summary>If each of them switched the server, they would get back to the outdated one.</summary>
+    [Fact]
+    public async Task Requests_that_an_outdated_server_refuses_together_switch_the_server_once()
+    {
+        await using var firstServer = await TestServer.Start();
+        await using var secondServer = await TestServer.Start();
+        Uri? oldServer = null;
+        int refusalCount = 0;
+        var bothRefused = new TaskCompletionSource();
+        Connection player = null!;
+        player = new(firstServer.Address, secondServer.Address)
+        {
+            Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            Interceptor = async (_, send) =>
+            {
+                var response = await send();
+                if (await player.GetAddress() != oldServer) return response;
+                if (Interlocked.Increment(ref refusalCount) == 2) bothRefused.SetResult();
+                await bothRefused.Task;
+                return response with { Code = CloudError.Outdated };
+            }
+        };
+        await player.Request(new AskRegions());
+        oldServer = await player.GetAddress();
+        await Task.WhenAll(player.Request(new AskRegions()), player.Request(new AskRegions()));
+        Assert.NotEqual(oldServer, await player.GetAddress());
+        await player.DisposeAsync();
+    }
 }

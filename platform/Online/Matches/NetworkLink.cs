@@ -157,9 +157,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         catch (CloudException cloudException) { DisconnectReason = cloudException.Message; }
     }
 
-    /// <summary>Whether the refusal is final: the match is over, or the player isn't in it.</summary>
+    /// <summary>
+    /// Whether the refusal is final: the match is over, the player isn't in it, or the client is outdated.
+    /// </summary>
     bool IsFinal(CloudException exception) =>
-        exception.Code is CloudError.NotFound or CloudError.Forbidden || server.SignedIn == null;
+        exception.Code is CloudError.NotFound or CloudError.Forbidden or CloudError.Outdated || server.SignedIn == null;
 
     async Task ReenterMatch()
     {

@@ -25,7 +25,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly ConcurrentDictionary<PendingRequest, TimeSpan> unsavedChanges = [];
     readonly SemaphoreSlim openLock = new(1);
     readonly CancellationTokenSource closeSource = new();
-    ServerConnection? serverConnection;
+    ServerConnection? serverConnection, lastRefusingServer;
     TimeSpan lastResponse, lastHeartbeat, lastSwitch;
     TimeSpan lastActivity;              // the last response, or the first request after a time without any
     int pendingCount;
@@ -293,7 +293,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task LeaveRefusingServer()
     {
         if (serverConnection is not { IsOpen: true } refusingServer) return;
-        serverIndex++;
+        // Closing takes a moment, in which the server may refuse other requests.
+        if (Interlocked.Exchange(ref lastRefusingServer, refusingServer) != refusingServer) serverIndex++;
         await refusingServer.Close().ConfigureAwait(false);
     }
 
