@@ -59,8 +59,10 @@ public sealed class ClipTests : IDisposable
         Assert.Equal("death", ClipName);
         Assert.True(match.Scene.Root.Find("UI").Visible);                // the panel with the seconds until the respawn
         Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);   // the prompt for idle players has the same place
-        match.Run(1);
-        Assert.Equal("idle", ClipName);
+        for (int frame = 0; frame < 60 && ClipName == "death"; frame++) match.Run(1 / 60f);
+        var clip = match.View(match.Me).ClipPlayer!;
+        Assert.Equal(clip.Puppet.GetBounds("idle", clip.Frame), clip.GetBounds());     // stands at once
+        match.Run(.1f);
         Assert.False(match.Scene.Root.Find("UI").Visible);
         Assert.True(match.Scene.Root.Find("hangUpPrompt").IsShown);
     }

@@ -126,12 +126,12 @@ public sealed class MessageTests : IDisposable
     public void New_players_see_team_messages_from_friends_but_not_from_strangers(MatchModeType mode, bool hasFriend,
         int lineCount)
     {
-        StartMatch();
         UserManager.Instance.matchData.totalField = 0;
-        match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
         lobby.Facts = lobby.Facts with
             { Match = new(mode, "room", hasFriend ? ["me", "mate"] : ["me"], "me", Search: 1, "match") };
+        StartMatch();
+        lobby.Facts = lobby.Facts.EndMatch();                                // the players still read each other
         var teamMate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         int shownCount = CountShownMessages(
             (teamMate, InputMessageTeamType.Same), (match.Opponent, InputMessageTeamType.All));
