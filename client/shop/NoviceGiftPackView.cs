@@ -26,16 +26,21 @@ public sealed class NoviceGiftPackView() : PaymentPanel("starter", "NoviceGiftPa
 
     /// <summary>
     /// How much more than the pack its cheapest hero and skin cost in the shop: in percent, rounded down to hundreds.
+    /// Items that the player owns don't count.
     /// </summary>
     int ExtraValue
     {
         get
         {
             int price = PurchaseDelivery.PackInVouchers;
-            int value = heroOffers.Min(static offer => offer.Vouchers) + skinOffers.Min(static offer => offer.Vouchers);
+            int value = FindLowestPrice(heroOffers) + FindLowestPrice(skinOffers);
             return (value - price) / price * 100;
         }
     }
+
+    /// <summary>Returns the lowest price in vouchers; 0 if the player owns all items.</summary>
+    static int FindLowestPrice(Offer[] offers) => offers.Where(static offer => !offer.IsOwned)
+        .Select(static offer => offer.Vouchers).DefaultIfEmpty().Min();
 
     /// <summary>
     /// Fills a list with items. A tap selects an item, and another tap deselects it. Items that the player owns can't

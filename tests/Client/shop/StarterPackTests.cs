@@ -22,18 +22,20 @@ public sealed class StarterPackTests
     static Task PayAndLeave() => Cloud.Connection.Request(new BuyInTestShop(Products.NoviceGiftPack));
 
     [Fact]
-    public void Starter_pack_first_shows_an_item_that_the_player_does_not_own() => MainLoop.Run(async () =>
+    public void Starter_pack_advertises_only_items_that_the_player_does_not_own() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         Player.unlockHero["魂魔"] = false;
         var panel = Panel.GetOrCreate<NoviceGiftPackView>(test.Scene);
-        foreach (var (ownedHero, shownLook) in new[] { ("悟空", "cat/hunmo:show"), ("魂魔", "cat/xiaopang_1:show") })
+        foreach (var (ownedHero, shownLook, extraValue) in
+            new[] { ("悟空", "cat/hunmo:show", "800%"), ("魂魔", "cat/xiaopang_1:show", "600%") })
         {
             Player.unlockHero[ownedHero] = true;
             panel.Open();
             test.Run(.1f);
             Assert.Equal(shownLook, panel.Widgets.Find<Widget>("model").Look);
+            Assert.EndsWith(extraValue, panel.Widgets.Find<Widget>("offersTxt").Text);
             panel.Close();
             test.Run(.1f);
         }
