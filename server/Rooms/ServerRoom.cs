@@ -254,26 +254,19 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Chooses the master among the present members. While the leader is still in the match, a friend who has returned
-    /// is the master, so that the team can go on. As soon as the leader is back, they are the master again. Another
-    /// player only becomes the leader when the leader no longer has a seat.
+    /// Chooses the master among the present members. If the leader is present, they are the master, even if their
+    /// friends have returned from the match earlier. Another player only becomes the leader when the leader no longer
+    /// has a seat.
     /// </summary>
     void ChooseMaster()
     {
-        bool isAwaitingPlayers = Members.Exists(m => IsPlaying(m.User));
-        var master = PresentMembers.OrderByDescending(m => isAwaitingPlayers && HasReturned(m))
-            .ThenBy(m => m.User != Leader).ThenBy(m => m.Number != Master).FirstOrDefault();
+        var master = PresentMembers.FirstOrDefault(m => m.User == Leader)
+            ?? PresentMembers.FirstOrDefault(m => m.Number == Master)
+            ?? PresentMembers.FirstOrDefault();
         if (master == null) return;
         Master = master.Number;
         if (Find(Leader) == null) Leader = master.User;
     }
-
-    /// <summary>
-    /// Returns whether a member is back from the team's match. False for players who have entered the room since the
-    /// search for it began. They mustn't remove those who are playing.
-    /// </summary>
-    bool HasReturned(RoomOccupant member) =>
-        !IsPlaying(member.User) && member.JoinedAtState < Properties.Get(RoomProperties.SearchNumber);
 
     /// <summary>
     /// Returns whether the room has been empty for too long. If all members have lost the connection during their
@@ -338,7 +331,6 @@ sealed class ServerRoom
         if (!IsPlaying(accountId)) return;
         string[] players = Properties.Get(RoomProperties.SearchingPlayers);
         SetProperties(new() { { RoomProperties.SearchingPlayers, [.. players.Where(player => player != accountId)] } });
-        ChooseMaster();
     }
 
     /// <summary>Applies a member's changes, as far as they are allowed.</summary>

@@ -125,25 +125,6 @@ public sealed class RoomTests
         Assert.False(room.IsPlaying("Tom"));
     }
 
-    /// <summary>Otherwise nobody could start the next search while the leader looks at the results.</summary>
-    [Fact]
-    public void Friend_who_has_returned_from_the_match_leads_the_team_until_the_leader_is_back()
-    {
-        var room = CreateTeamRoom(["Mimi", "Tom", "Luna"]);
-        room.SetProperties(new()
-        {
-            { RoomProperties.Match, "match" }, { RoomProperties.SearchingPlayers, ["Mimi", "Tom", "Luna"] },
-            { RoomProperties.SearchNumber, room.StateNumber }
-        });
-        room.AddMember(new() { User = "latecomer" });
-        Assert.Equal(room.Find("Mimi")!.Number, room.Master);
-        foreach (var (returning, master) in ((string, string)[])[("Luna", "Luna"), ("Tom", "Luna"), ("Mimi", "Mimi")])
-        {
-            room.ReturnFromMatch(returning);
-            Assert.Equal(room.Find(master)!.Number, room.Master);
-        }
-    }
-
     /// <summary>Otherwise a former guest could open a room with the same name before the friends return.</summary>
     [Fact]
     public void Empty_team_room_stays_open_until_its_players_have_returned_from_their_match()
