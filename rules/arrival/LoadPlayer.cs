@@ -20,7 +20,7 @@ public static class InitialRows
     public static readonly string[] Classes =
         [Experience.Class, Credit.Class, MatchStatistics.Class, HeirloomInventory.Class,
             PlayerSettings.Class, PrivacySettings.Class, PlayerRank.Class, SeasonPass.Class,
-            DailyTaskProgress.Class, PetInfo.Class, .. LastDay.Classes];
+            DailyTaskProgress.Class, PetInfo.Class, MonthlyCard.Class];
 
     public static void CreateMissing(ActionContext context)
     {

@@ -1,5 +1,4 @@
 using System.Globalization;
-using System.Reflection;
 using System.Text.Json;
 using System.Text.Json.Serialization;
 
@@ -7,7 +6,7 @@ namespace Velmora.Rules;
 
 /// <summary>
 /// The last day on which a player did something that counts once a day. The clock may have been wrong on that day, so
-/// use this type for every such field.
+/// use this type for every such field, and add the field to <see cref="CorrectAll"/>.
 /// </summary>
 [JsonConverter(typeof(Converter))]
 public readonly record struct LastDay
@@ -19,11 +18,16 @@ public readonly record struct LastDay
 
     /// <summary>
     /// The last day, such as "2027/01/31", then later days that the clock showed before it was set back. When they come
-    /// again, they have already counted. Null if the player has never done it.
+    /// again, they have already counted. Null if the player has never done it, never empty: rows compare the value with
+    /// the default.
     /// </summary>
     readonly string? days;
 
-    LastDay(IEnumerable<string> days) => this.days = string.Join(Separator, days) is { Length: > 0 } text ? text : null;
+    LastDay(IEnumerable<string> days)
+    {
+        string text = string.Join(Separator, days);
+        if (text != "") this.days = text;
+    }
 
     string[] Days => days?.Split(Separator) ?? [];
 
@@ -32,11 +36,7 @@ public readonly record struct LastDay
     /// perhaps on the same day.
     /// </summary>
     /// <param name="time">a time on the day, in the time zone of the field</param>
-    public bool Includes(DateTime time)
-    {
-        string day = Beijing.FormatDay(time);
-        return IsAfter(time) || Days.Contains(day);
-    }
+    public bool Includes(DateTime time) => IsAfter(time) || Days.Contains(Beijing.FormatDay(time));
 
     /// <summary>Returns whether the player seems to have done it only after this day.</summary>
     bool IsAfter(DateTime time) =>
@@ -56,35 +56,23 @@ public readonly record struct LastDay
     static LastDay Parse(string text) => new(text.Split(Separator).Where(static day =>
         DateOnly.TryParseExact(day, Beijing.Format, CultureInfo.InvariantCulture, DateTimeStyles.None, out _)));
 
-    // ---- the correction at sign-in
-
-    /// <summary>All classes of rows with such fields, and these fields.</summary>
-    static readonly (string Class, MethodInfo Get, FieldInfo[] Fields)[] rows =
-    [
-        .. from type in typeof(LastDay).Assembly.GetTypes()
-            where type.IsAssignableTo(typeof(IRow)) && !type.IsInterface
-            let fields = type.GetFields().Where(static field => field.FieldType == typeof(LastDay)).ToArray()
-            where fields.Length > 0
-            select ((string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!,
-                typeof(ActionContext).GetMethod(nameof(ActionContext.Get))!.MakeGenericMethod(type), fields)
-    ];
-
-    /// <summary>The classes of rows that <see cref="CorrectAll"/> needs.</summary>
-    internal static IEnumerable<string> Classes => rows.Select(static row => row.Class);
-
     /// <summary>
-    /// Lets today count in all fields whose days are in the future, because the clock was ahead. The player can then
-    /// continue tomorrow, and doesn't have to wait until that future day is over.
+    /// Lets today count in all fields whose last day is in the future, because the clock was ahead. The player can then
+    /// continue tomorrow, and doesn't have to wait until that future day is over. Called at sign-in.
     /// </summary>
     internal static void CorrectAll(ActionContext context)
     {
+        Correct(ref context.Account.signInTime);
+        Correct(ref context.Account.dailyGiftPackDate);
+        Correct(ref context.Get<MonthlyCard>().recentCollectionDate);
+        Correct(ref context.Get<MatchStatistics>().lastWin);
+        Correct(ref context.Get<MatchStatistics>().letDown);
+        Correct(ref context.Get<SeasonPass>().signinDate);
+
         // Some fields use UTC. Their days begin later, so tomorrow may count for them, too.
-        foreach (var (_, get, fields) in rows)
+        void Correct(ref LastDay lastDay)
         {
-            object row = get.Invoke(context, null)!;
-            foreach (var field in fields)
-                if (field.GetValue(row) is LastDay lastDay && lastDay.IsAfter(context.BeijingNow))
-                    field.SetValue(row, lastDay.With(context.BeijingNow));
+            if (lastDay.IsAfter(context.BeijingNow)) lastDay = lastDay.With(context.BeijingNow);
         }
     }
 

@@ -30,6 +30,25 @@ public sealed class NewAccountTests
         Assert.Equal((0, 3), (inventory.infos.Count, inventory.inheritPageInfos.Count));
     }
 
+    /// <summary>Otherwise players whose server had a wrong clock would wait until that day.</summary>
+    [Fact]
+    public void Every_last_day_in_the_future_becomes_today_at_sign_in()
+    {
+        var rowTypes = typeof(LastDay).Assembly.GetTypes().Where(static type => type.IsAssignableTo(typeof(IRow)));
+        foreach (var field in rowTypes.SelectMany(static type => type.GetFields())
+            .Where(static field => field.FieldType == typeof(LastDay)))
+        {
+            string name = (string)field.DeclaringType!.GetProperty(nameof(IRow.Class))!.GetValue(null)!;
+            player[name] = new Dictionary<string, object>
+            {
+                [field.Name] = "2099/01/31",
+                [nameof(SeasonPass.seasonEndTime)] = Season.At(player.Now).End      // so that no new season begins
+            };
+            LoadPlayer();
+            Assert.Equal("2027/01/01&2099/01/31", $"{player.Row(name).GetValue(field.Name)}");
+        }
+    }
+
     [Theory]
     [InlineData(40, 20, 50)]
     [InlineData(40, 1, 40)]
