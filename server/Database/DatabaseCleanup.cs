@@ -56,60 +56,78 @@ sealed class DatabaseCleanup(Database database, RowStore store, RoomStore roomSt
         PeriodicTask.Run(database.BackUp, interval, "Copying the database", clock, log, end));
 
     /// <summary>
-    /// Returns the time that decides what is outdated, and that of the last cleanup, in Unix milliseconds. The time is
-    /// never later than the clock, and follows it in small steps.
+    /// Returns the time of the last cleanup, and the time that now decides what is outdated, in Unix milliseconds. It
+    /// follows the clock in small steps, and is never later than the clock. In the first cleanup, nothing is outdated.
     /// </summary>
-    async Task<(long LastTime, long Time)> Advance(Transaction transaction, long now)
+    async Task<(long LastTime, long Time)> Advance(Transaction transaction, long clockTime)
     {
         var row = await store.Lock<CleanupTime>(transaction, CleanupTime.Id);
         if (row == null)
         {
-            await store.Add(transaction, "", new CleanupTime(now), CleanupTime.Id);
+            await store.Add(transaction, "", new CleanupTime(clockTime), CleanupTime.Id);
             return (0, 0);
         }
         long lastTime = row.Read<CleanupTime>().time, maxChange = (long)maxStep.TotalMilliseconds;
         // Also back in small steps. After some minutes in 1970, it would otherwise need more than a year to return.
-        long time = Math.Clamp(now, lastTime - maxChange, lastTime + maxChange);
+        long time = Math.Clamp(clockTime, lastTime - maxChange, lastTime + maxChange);
         await store.Replace(transaction, row, new CleanupTime(time));
-        return (lastTime, Math.Min(now, time));
+        return (lastTime, Math.Min(clockTime, time));
+    }
+
+    /// <summary>Notices if the clock was set forward after the last cleanup.</summary>
+    void CheckClock()
+    {
+        var lastClockStart = clockStart;
+        clockStart = clock.GetUtcNow() - clock.GetElapsedTime(0);
+        if (clockStart - lastClockStart > clockTolerance) lastClockChange = clock.GetTimestamp();
     }
 
     /// <summary>Runs the cleanup once.</summary>
     internal async Task Clean()
     {
-        var currentTime = clock.GetUtcNow();
-        var lastClockStart = clockStart;
-        clockStart = currentTime - clock.GetElapsedTime(0);
-        if (clockStart - lastClockStart > clockTolerance) lastClockChange = clock.GetTimestamp();
+        CheckClock();
         bool isClockNew = clock.GetElapsedTime(lastClockChange) < Limits.ResponseLifetime;
-        var responseDelay = isClockNew ? extraResponseLifetime : TimeSpan.Zero;
-        long clockTime = currentTime.ToUnixTimeMilliseconds();
-        var (lastTime, now) = await database.RunTransaction(transaction => Advance(transaction, clockTime));
-        long lastOldestResponse = lastTime - (long)extraResponseLifetime.TotalMilliseconds;
+        long clockTime = clock.GetUtcNow().ToUnixTimeMilliseconds();
+        var (lastTime, time) = await database.RunTransaction(transaction => Advance(transaction, clockTime));
+        // While the clock is still behind, rows would look outdated even with its current time.
+        bool isBehind = clockTime <= lastTime - extraResponseLifetime.TotalMilliseconds;
+        if (isClockNew && !isBehind) await RenewRows(lastTime, clockTime);
+        await RemoveRows(time, responseDelay: isClockNew ? extraResponseLifetime : TimeSpan.Zero);
+    }
+
+    /// <summary>
+    /// Gives the current time to rows that were stored while the clock was behind. They seem so old that the last
+    /// cleanup would have deleted them.
+    /// </summary>
+    async Task RenewRows(long lastTime, long clockTime)
+    {
+        await Renew("answer", "account, request", "at", "at < @oldest", extraResponseLifetime);
+        foreach (string expiring in RowPolicy.ExpiringClasses) await RenewClass(expiring, rowLifetime);
+        await RenewClass(StoredConversation.Class, Conversations.Lifetime);
+
+        Task RenewClass(string name, TimeSpan lifetime) => Renew("record", "class, id", "updated",
+            $"class = '{name}' and updated < @oldest {OldestFirst}", lifetime);
+
+        Task Renew(string table, string key, string timeColumn, string condition, TimeSpan lifetime) =>
+            Repeat(transaction => transaction.Execute($"""
+                update {table} set {timeColumn} = @clockTime
+                where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)
+                """, new { clockTime, oldest = lastTime - (long)lifetime.TotalMilliseconds, BatchSize }));
+    }
+
+    /// <param name="now">the time that decides what is outdated, in Unix milliseconds</param>
+    /// <param name="responseDelay">how much longer responses are kept</param>
+    async Task RemoveRows(long now, TimeSpan responseDelay)
+    {
         string[] connectedServers = await database.GetConnectedRunIds();
         var values = new DynamicParameters(new
         {
             oldestResponse = now - (long)responseDelay.TotalMilliseconds,
             oldest = now - (long)rowLifetime.TotalMilliseconds,
             oldestMatch = now - (long)maxMatchTime.TotalMilliseconds,
-            clockTime,
-            lastOldestResponse,
-            lastOldest = lastTime - (long)rowLifetime.TotalMilliseconds,
-            lastOldestConversation = lastTime - (long)Conversations.Lifetime.TotalMilliseconds,
             BatchSize
         });
         string servers = SqlQuery.AddInClause(values, "server", connectedServers);
-        // The last cleanup would have deleted these rows. They were stored later, while the clock was behind.
-        bool isBehind = clockTime <= lastOldestResponse;
-        if (isClockNew && !isBehind)
-        {
-            await Renew("answer", "account, request", "at", "at < @lastOldestResponse");
-            foreach (string expiring in RowPolicy.ExpiringClasses)
-                await Renew("record", "class, id", "updated",
-                    $"class = '{expiring}' and updated < @lastOldest {OldestFirst}");
-            await Renew("record", "class, id", "updated",
-                $"class = '{StoredConversation.Class}' and updated < @lastOldestConversation {OldestFirst}");
-        }
         await Remove("answer", "account, request", "at < @oldestResponse");
         foreach (string expiring in RowPolicy.ExpiringClasses.Where(static name => name != MatchOutcome.Class))
             await Remove("record", "class, id", $"class = '{expiring}' and updated < @oldest {OldestFirst}");
@@ -140,17 +158,11 @@ sealed class DatabaseCleanup(Database database, RowStore store, RoomStore roomSt
         Task Remove(string table, string key, string condition) => Repeat(transaction => transaction.Execute($"""
             delete from {table} where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)
             """, values));
+    }
 
-        Task Renew(string table, string key, string time, string condition) =>
-            Repeat(transaction => transaction.Execute($"""
-                update {table} set {time} = @clockTime
-                where ({key}) in (select {key} from {table} where {condition} limit @BatchSize)
-                """, values));
-
-        // Changes one batch after the other until no full batch is left.
-        async Task Repeat(Func<Transaction, Task<int>> changeBatch)
-        {
-            while (await database.RunTransaction(changeBatch) >= BatchSize) { }
-        }
+    /// <summary>Changes one batch after the other until no full batch is left.</summary>
+    async Task Repeat(Func<Transaction, Task<int>> changeBatch)
+    {
+        while (await database.RunTransaction(changeBatch) >= BatchSize) { }
     }
 }

@@ -189,7 +189,7 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start();
         await server.Stop();                                        // so that its own cleanup doesn't interfere
         await using var database = Server.Database.Create(server.Database);
-        var cleanup = StartCleanup(database, clock);
+        var cleanup = CreateCleanup(database, clock);
         await cleanup.Clean();
         await server.InsertRow("runs", new(database.RunId, "", 0, [], [], []));
         await server.InsertRow("over", new(database.RunId, "", 0, [], [], [], IsOver: true));
@@ -211,13 +211,13 @@ public sealed class DatabaseTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         await using var database = Server.Database.Create(server.Database);
-        var cleanup = StartCleanup(database, clock);
+        var cleanup = CreateCleanup(database, clock);
         await cleanup.Clean();
         clock.ElapsedTime = TimeSpan.FromHours(3);
         var (mimi, _) = await server.Enter();
         await mimi.Request(new SaveSettings(PlayerSettings.Class, []));
         clock.Offset = TimeSpan.FromHours(hours);
-        if (restarts) cleanup = StartCleanup(database, clock);
+        if (restarts) cleanup = CreateCleanup(database, clock);
         for (int minutes = 0; minutes <= 60; minutes += 10, clock.ElapsedTime += TimeSpan.FromMinutes(10))
         {
             await cleanup.Clean();
@@ -232,7 +232,7 @@ public sealed class DatabaseTests
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         await using var database = Server.Database.Create(server.Database);
-        var cleanup = StartCleanup(database, clock);
+        var cleanup = CreateCleanup(database, clock);
         await cleanup.Clean();
         clock.Offset = TimeSpan.FromDays(-10_000);
         await cleanup.Clean();
@@ -258,7 +258,7 @@ public sealed class DatabaseTests
         await using var server = await TestServer.Start(clock);
         await server.Stop();                                        // so that its own cleanup doesn't interfere
         await using var database = Server.Database.Create(server.Database);
-        var cleanup = StartCleanup(database, clock);
+        var cleanup = CreateCleanup(database, clock);
         await cleanup.Clean();
         clock.ElapsedTime = TimeSpan.FromHours(2);
         await server.InsertRow(MatchResult.Class, "", new { }, "match");
@@ -300,14 +300,14 @@ public sealed class DatabaseTests
             "select class from record where class in ('_Message', '_Result')"));
     }
 
-    static DatabaseCleanup StartCleanup(Database database, Clock clock) =>
+    static DatabaseCleanup CreateCleanup(Database database, Clock clock) =>
         new(database, new(database, new(clock), clock), new(database, clock), clock);
 
     /// <summary>Runs the cleanup once.</summary>
     static async Task CleanUp(Database database, Clock clock)
     {
         using var shutdown = new CancellationTokenSource();
-        var cleanupTask = StartCleanup(database, clock)
+        var cleanupTask = CreateCleanup(database, clock)
             .Run(Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, shutdown.Token);
         await shutdown.CancelAsync();
         await cleanupTask;
