@@ -379,8 +379,8 @@ public sealed class GameLobby : IRoomListener
     }
 
     /// <summary>
-    /// Leaves the match, and tells the server. A busy server may simulate it for longer than the client has shown it.
-    /// Until then, the player would seem to be in this match, and their friends couldn't search with them.
+    /// Leaves the match, and tells the server. A busy server may still simulate a match that the client has shown to
+    /// its end. If the player seemed to be in it, their friends couldn't search with them.
     /// </summary>
     /// <param name="place">where the player goes; null for the home screen</param>
     public void Leave(LobbyPlace? place)

@@ -113,7 +113,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public bool IsLeader => MenuManager.IsMaster && lobby.State is LobbyState.Team;
     public bool CanStart => IsLeader && !UIMain.Client!.CurrentRoom!.Players.Any(IsStillPlaying);
 
-    /// <summary>The friends for whom the leader waits before the next search.</summary>
+    /// <summary>IDs of the friends for whom the leader waits before the next search.</summary>
     public string[] MissingFriends => !IsLeader ? []
         : [.. UIMain.Client!.CurrentRoom!.Players.Where(static player => !player.IsLocal && IsStillPlaying(player))
             .Select(static player => player.UserId)];

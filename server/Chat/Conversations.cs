@@ -99,7 +99,7 @@ sealed class Conversations(Database database, RowStore store, ConnectedPlayers p
         {
             subscribers[accountId] = await blocks.GetPlayersBlockedBy(accountId);
             // Conversations with friends come first, then the latest in which the player has written, then the latest
-            // others.
+            // others. The key of a friends' conversation begins with the lower account ID.
             var rows = await database.Read(c => c.QueryAsync<RevisionedRow>($"""
                 select talk.id, talk.revision, member.data
                 from (

@@ -197,11 +197,11 @@ sealed class PostgresDatabase : Database
             select relname, indisvalid from pg_index join pg_class on pg_class.oid = indexrelid
             where relnamespace = current_schema()::regnamespace
             """)).ToArray();
-        var unusable = existing.Where(index => formerIndexes.Contains(index.Name)
-            || !index.IsValid && indexes.ContainsKey(index.Name)).Select(static index => index.Name).ToArray();
-        foreach (string name in unusable)
-            await connection.ExecuteAsync($"drop index concurrently {name}", commandTimeout: 0);
-        foreach (string name in indexes.Keys.Except(existing.Select(static index => index.Name).Except(unusable)))
+        foreach (var (name, isValid) in existing)
+            if (formerIndexes.Contains(name) || !isValid && indexes.ContainsKey(name))
+                await connection.ExecuteAsync($"drop index concurrently {name}", commandTimeout: 0);
+        var validNames = existing.Where(static index => index.IsValid).Select(static index => index.Name);
+        foreach (string name in indexes.Keys.Except(validNames))
             await connection.ExecuteAsync(indexes[name], commandTimeout: 0);
     }
 

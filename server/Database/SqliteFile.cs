@@ -51,7 +51,8 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         var backupContent = await Inspect(BackupPath, GetConnectionString(BackupPath));
         if (content == Content.None && backupContent == Content.None) return null;
         // A computer without a battery may have the same time after each start.
-        string damagedFile = FileReplacement.FindFreeName($"{file}.damaged-{timestamp}"), newFile = file + ".restored";
+        string damagedFile = FileReplacement.FindFreeName($"{file}.damaged-{timestamp}");
+        string newFile = file + ".restored";
         if (backupContent == Content.Intact) File.Copy(BackupPath, newFile, overwrite: true);
         // Experts may be able to read parts of it.
         else if (backupContent == Content.Damaged) SetBackupAside($"damaged-{timestamp}");

@@ -227,7 +227,7 @@ sealed class Friendships(Database database, RowStore store, ConnectedPlayers pla
     /// </summary>
     /// <param name="values">receives parameters of the SQL</param>
     /// <param name="query">
-    /// Runs a query. As parts of a larger query, these would make PostgreSQL read the matches of all players.
+    /// Runs a query for texts. With these queries as parts of a larger one, PostgreSQL would read all players' matches.
     /// </param>
     static async Task<string> GetRequestPrioritySql(string accountId, DynamicParameters values,
         Func<string, object, Task<IEnumerable<string>>> query)

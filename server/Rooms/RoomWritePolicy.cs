@@ -85,7 +85,7 @@ static class RoomWritePolicy
         if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted)
             && room.Properties.Get(RoomProperties.StartTime) == 0)
             start.Add(RoomProperties.StartTime, now);
-        if (changes.Get(RoomProperties.HasStarted) && IsOpponentInDuel(room, member))
+        if (changes.Get(RoomProperties.HasStarted) && HasOpponentInDuel(room, member))
             start.Add(RoomProperties.HasStarted, true);
         if (member.Number != room.Master) return start;
         var allowed = changes.Where(static p =>
@@ -94,10 +94,10 @@ static class RoomWritePolicy
     }
 
     /// <summary>
-    /// Returns whether the member has an opponent in a duel, so that both can start it. Everybody who chooses this mode
-    /// comes to the same room, and would otherwise wait for a host who has gone away.
+    /// Returns whether the member has an opponent in a duel. Both players can start it, because the host may have gone
+    /// away, and everybody who chooses this mode comes to the same room.
     /// </summary>
-    static bool IsOpponentInDuel(ServerRoom room, RoomOccupant member)
+    static bool HasOpponentInDuel(ServerRoom room, RoomOccupant member)
     {
         if (room.Properties.Get(RoomProperties.Mode) != MatchModeType.Solo) return false;
         int side = GetSide(member);

@@ -208,16 +208,16 @@ sealed class ServerRoom
     }
 
     /// <summary>
-    /// Removes kicked players whose clients haven't left by themselves. Clients don't do that during a match, or while
-    /// they show its results.
+    /// Removes kicked players whose clients don't leave by themselves. During a match and its results, no client does,
+    /// so its player is removed at once.
     /// </summary>
     public void RemoveKicked(long now)
     {
         if (!IsTeamRoom || Properties.Get(RoomProperties.KickedPlayers) is not { Length: > 0 } kicked) return;
         Invited.RemoveAll(kicked.Contains);
-        var overdue = Members.FindAll(m => kicked.Contains(m.User)
+        var removedMembers = Members.FindAll(m => kicked.Contains(m.User)
             && (now - m.KickedAt > RemovalDelay || IsPlaying(m.User) && !m.IsAway));
-        foreach (var member in overdue)
+        foreach (var member in removedMembers)
         {
             // Otherwise they would be sent into that match if they are invited again.
             ReturnFromMatch(member.User);

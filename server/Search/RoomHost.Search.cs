@@ -113,7 +113,7 @@ sealed partial class RoomHost
     }
 
     /// <summary>
-    /// Ends the search if one of the friends has begun another match since then, such as on another device.
+    /// Ends the search if one of the friends has begun another match during it, such as on another device.
     /// </summary>
     async Task EndSearchIfPlaying(ServerRoom teamRoom, string[] team)
     {

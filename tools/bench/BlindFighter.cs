@@ -12,7 +12,7 @@ sealed class BlindFighter(int hero)
     const int TicksPerWay = 40 * RelayPackets.TicksPerSecond, TicksPerSkill = 30 * RelayPackets.TicksPerSecond;
     const int InputsPerAttack = 4, AimDistance = 4, Skills = 3;
 
-    /// <summary>How far the hero strays from the straight way, which is 1 long.</summary>
+    /// <summary>How far the hero walks sideways at most, relative to the way forward.</summary>
     static readonly Fp maxDetour = (Fp)0.5;
 
     readonly Random random = new();
@@ -34,7 +34,7 @@ sealed class BlindFighter(int hero)
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 
-    /// <returns>Null if the player doesn't learn or improve a skill now.</returns>
+    /// <returns>the command that learns or improves a skill; null if it isn't time yet</returns>
     public OptionSkillCommand? LearnSkill(int tick)
     {
         if (tick < learnedSkills * TicksPerSkill) return null;

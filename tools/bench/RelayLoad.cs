@@ -53,13 +53,12 @@ sealed class RelayLoad : IDisposable
                 int firstTick = reader.GetInt();
                 reader.SkipBytes(1);
                 reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyInputBytes);
-                // Only counts the ticks. Each begins with two bytes that tell which slots have changed. Commands and
-                // records begin with their length.
                 int before = Ticks;
                 if (firstTick <= Ticks)
                 {
                     var ticks = reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes];
                     Ticks = Math.Max(Ticks, firstTick + CountTicks(ticks));
+                    // The relay may repeat ticks that the log already contains.
                     if (Log != null && Ticks > Log.Count) Log.Add(ticks[Log.Between(firstTick, Log.Count).Length..]);
                 }
                 if (Ticks == before) return;
@@ -74,7 +73,10 @@ sealed class RelayLoad : IDisposable
             relay = net.Connect(host, ticket.Port, packet);
         }
 
-        /// <summary>Counts ticks without reading them. The format is that of <see cref="TickLog.Read"/>.</summary>
+        /// <summary>
+        /// Counts ticks without reading them. The format is that of <see cref="TickLog.Read"/>: each tick begins with
+        /// two bytes that tell which slots have changed. Commands and records begin with their length.
+        /// </summary>
         static int CountTicks(ReadOnlySpan<byte> ticks)
         {
             int count = 0;

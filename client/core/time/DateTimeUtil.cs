@@ -50,6 +50,7 @@ public static class DateTimeUtil
         // Each clock is only compared with itself, because the device's clock may always be hours behind.
         long age = GetTimestamp() - timestamp;
         long deviceAge = deviceTimestamp == 0 ? age : GetDeviceTimestamp() - deviceTimestamp;
+        // A clock that was set forward shows a higher age than the other. One that was set back shows a negative age.
         bool wasSetBack = Math.Min(age, deviceAge) < -Tolerance;
         return wasSetBack ? Math.Max(age, deviceAge) : Math.Min(age, deviceAge);
     }

@@ -13,15 +13,16 @@ public sealed class CatchUpView() : Panel("catchup", opens: static _ => { }, clo
 
     /// <summary>Whether the match may have begun earlier. Spectators can enter at any time.</summary>
     public static bool IsNeeded => MatchSimulation.Session is RelaySession
-        && (MatchSimulation.IsWatching || MenuManager.Instance is { IsReturning: true });
+        && (MatchSimulation.IsWatching || IsReturning);
+
+    static bool IsReturning => MenuManager.Instance is { IsReturning: true };
 
     /// <param name="afterwards">called when the match has reached the present</param>
     public static void OpenFor(GameScene scene, Action afterwards)
     {
         var view = GetOrCreate<CatchUpView>(scene);
         view.afterwards = afterwards;
-        bool isReturning = MenuManager.Instance is { IsReturning: true };
-        if (!isReturning) view.stateTxt.Text = MenuManager.Localization("游戏加载中");
+        if (!IsReturning) view.stateTxt.Text = MenuManager.Localization("游戏加载中");
         view.OpenAtOnce();
     }
 

@@ -10,7 +10,7 @@ public sealed unsafe class CharacterInfoUI()
 {
     static readonly string[] stats = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度"];
 
-    /// <summary>The attributes, and the sum of the reductions of all cooldowns.</summary>
+    /// <summary>The attributes, and the sum of the reductions of all cooldowns in thousandths.</summary>
     readonly int[] values = new int[stats.Length + 1];
     [Id] readonly ScrollList numbers = null!, skills = null!;
     [Id] readonly Widget HeroName = null!, heroImg = null!;

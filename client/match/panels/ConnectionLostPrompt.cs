@@ -16,7 +16,7 @@ public sealed class ConnectionLostPrompt : Component
     string shownText = "";
     float secondsUntilQuestion = FirstWait;
 
-    /// <summary>What is wrong. That may become clearer while the question is open.</summary>
+    /// <summary>What is wrong. The reason may only become known while the question is open.</summary>
     static LocalizedText Text => Cloud.Connectivity.BlockedPortAdvice
         ?? (MatchSimulation.IsWatching ? "连不上服务器，正在重试" : LeaveWarning);
 
@@ -28,9 +28,13 @@ public sealed class ConnectionLostPrompt : Component
             if (question != null) question.Node.Visible = false;
             return;
         }
-        bool isOpen = question is { IsShown: true };
-        if (!isOpen) secondsUntilQuestion -= time;
-        if (isOpen ? shownText != $"{Text}" : secondsUntilQuestion < 0) Show();
+        if (question is { IsShown: true })
+        {
+            if (shownText != $"{Text}") Show();
+            return;
+        }
+        secondsUntilQuestion -= time;
+        if (secondsUntilQuestion < 0) Show();
     }
 
     /// <summary>Asks when the player presses Esc and no open panel uses the key.</summary>

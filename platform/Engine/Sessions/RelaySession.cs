@@ -56,7 +56,7 @@ public interface IRelayLink
     bool IsReconnecting => false;
 
     /// <summary>
-    /// Whether the session hasn't read all ticks yet that were closed before the relay let this client in.
+    /// Whether the session still has to read ticks from the time before the relay let this client in.
     /// </summary>
     bool IsBehind => false;
 

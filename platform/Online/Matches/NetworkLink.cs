@@ -24,7 +24,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     /// </summary>
     const int ConnectInterval = 200, MaxConnectAttempts = 10;
 
-    /// <summary>Connections that the relay accepts on any network that lets its packets through.</summary>
+    /// <summary>Maximum failed connections to the relay until its port counts as blocked.</summary>
     const int MaxFailedConnections = 2;
 
     static readonly TimeSpan retryDelay = TimeSpan.FromMilliseconds(200);

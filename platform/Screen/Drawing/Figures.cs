@@ -100,6 +100,7 @@ public sealed partial class Painter
     public void MakeSilhouette(Vector2 corner)
     {
         BlendFigure(corner, Color.White, tintFigure);
+        // Subtracts half of the full opacity, and doubles the rest.
         BlendFigure(corner, new(127, 127, 127, 127), subtractFromFigure);
         BlendFigure(corner, Color.White, doubleFigure);
     }

@@ -247,7 +247,7 @@ public sealed class EditionTests
 
     /// <summary>A server that has just started responds slowly, and the game doesn't wait for it.</summary>
     [Fact]
-    public void Outdated_version_that_has_started_before_the_server_responds_is_asked_to_update() =>
+    public void Player_with_an_outdated_version_is_asked_to_update_even_if_the_server_responds_late() =>
         RunIn(shippedEdition with { LeastVersion = "9.0" }, async device =>
     {
         var delay = device.Disruption = Disruption.DelayResponse(nameof(VerifyVersion));

@@ -382,13 +382,13 @@ public sealed class MatchSearchTests
         var customMatch = (await TestMatchRoom.Create([laptop], MatchModeType.CreateRoom))[0];
         if (beganBeforeSearch) await laptop.Request(customMatch);
         await team.StartSearch();
-        if (!beganBeforeSearch)
+        if (beganBeforeSearch) clock.ElapsedTime += TimeSpan.FromSeconds(16);       // until the match can't be ending
+        else
         {
             await server.FindSearchRoom(leader);
             clock.ElapsedTime += TimeSpan.FromMilliseconds(1);
             await laptop.Request(customMatch);
         }
-        else clock.ElapsedTime += TimeSpan.FromSeconds(16);         // the server might still be busy with a match's end
         Assert.Null(await team.FindMatch());
         Assert.Equal($"{user.Id}/{SearchObstacles.PlaysElsewhere}", (await team.Poll()).RecentMessages.Single().Text);
         await ChangeMatchCount(user.Id, 0);

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed unsafe class Gate : PolledStateView<bool>
 {
     /// <summary>
-    /// Seconds at the end of its way into the hedge in which the gate disappears. Its corners would stick out.
+    /// Seconds in which the gate fades out before it stops in the hedge. Otherwise its corners would stick out.
     /// </summary>
     const float FadeTime = .5f;
 
@@ -37,8 +37,8 @@ public sealed unsafe class Gate : PolledStateView<bool>
     {
         base.OnUpdate(time);
         View.ClipPlayer!.Update(time);
-        if (View.Has<MovablePassage>())
-            View.ClipPlayer.Alpha =
-                Math.Clamp(View.Get<MovablePassage>().MovementRemaining.ToFloat() / FadeTime, 0, 1);
+        if (!View.Has<MovablePassage>()) return;
+        float secondsLeft = View.Get<MovablePassage>().MovementRemaining.ToFloat();
+        View.ClipPlayer.Alpha = Math.Clamp(secondsLeft / FadeTime, 0, 1);
     }
 }
