@@ -47,7 +47,7 @@ static class VersionCheck
     public static Task ShowUpdateRequired(Scene scene) => ShowLateRefusal(scene.App,
         TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel));
 
-    /// <summary>Asks players to update who have entered the game already, whichever scene is in front.</summary>
+    /// <summary>Asks players to update in whichever scene they are by the time the server responds.</summary>
     static async Task ShowLateRefusal(App app, Task<CloudResult?> request)
     {
         var response = await request;

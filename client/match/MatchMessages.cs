@@ -14,8 +14,8 @@ public sealed partial class GameManager
     public readonly List<EntityRef> Estoppel = [];
 
     /// <summary>
-    /// Whether the player has come to a match with strangers without friends. Decided at the start, because the lobby
-    /// forgets the match's players as soon as it is over, while they still chat.
+    /// Whether the player has entered a match with strangers, and without friends. Decided at the start, because the
+    /// lobby forgets the match's players as soon as it is over, while they still chat.
     /// </summary>
     readonly bool isAmongStrangers = GameLobby.Instance.State
         is LobbyState.Match { Activity.IsTeam: false, Mode: var mode }

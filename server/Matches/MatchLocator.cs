@@ -140,6 +140,7 @@ sealed class MatchLocator(Database database, RowStore store, Silo silo, ClusterE
 
     async Task Resume(string id, CancellationToken shutdownToken)
     {
+        // If the clock is corrected in time, the match can continue.
         long start = options.Clock.GetTimestamp();
         while (HasUncertainAge(id) && options.Clock.GetElapsedTime(start) < clockCorrectionTime
             && !shutdownToken.IsCancellationRequested)

@@ -26,8 +26,8 @@ sealed record StoredSeat(string match, bool? left = null, int? paid = null, bool
 static class MatchSeats
 {
     /// <summary>
-    /// SQL condition for the rows "seat" of the player <c>@player</c> in matches without an outcome for this player. It
-    /// leaves few of a player's thousands of seats, so check it before anything else about them.
+    /// SQL condition for a player's seats in matches that have no outcome for them yet. The query must call the rows
+    /// "seat" and the player <c>@player</c>. Check this first, because it leaves few of a player's thousands of seats.
     /// </summary>
     public static readonly string IsUnsettledSql = $"""
         seat.class = '{StoredSeat.Class}' and seat.owner = @player and seat.id not in (

@@ -128,9 +128,12 @@ sealed partial class RoomHost
     /// finds, and would be suspended for missing it.
     /// </summary>
     /// <param name="matchesSince">By <see cref="RoomStore.Now"/>. Earlier matches don't count.</param>
-    async Task<bool> IsPlaying(string accountId, long matchesSince = 0) =>
-        (await searchers.GetCurrentMatches(accountId))
-            .Any(row => row.Created - store.ClockChange > matchesSince && row.Read<RunningMatch>().IsRunning(silo));
+    async Task<bool> IsPlaying(string accountId, long matchesSince = 0)
+    {
+        long minCreated = matchesSince + store.ClockChange;         // the system clock dates the rows
+        return (await searchers.GetCurrentMatches(accountId))
+            .Any(row => row.Created > minCreated && row.Read<RunningMatch>().IsRunning(silo));
+    }
 
     /// <summary>
     /// Returns the players of the team, their leader first. If one of them may not search, ends the search and returns
