@@ -20,7 +20,9 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>Number of rendered frames without a new picture that count as a quiet moment.</summary>
     const int QuietFrames = 30;
 
-    /// <summary>Maximum pixels of all pages: 96 MB, enough for the main menu, some other screens and a match.</summary>
+    /// <summary>
+    /// Maximum pixels of all pages when a scene begins: 96 MB, enough for the main menu and some other screens.
+    /// </summary>
     const int MaxPixels = 24 << 20;
 
     readonly List<AtlasPage> pages = [], separatePages = [];
