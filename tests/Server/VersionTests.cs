@@ -64,7 +64,7 @@ public sealed class VersionTests
         await using var secondServer = await TestServer.Start();
         Uri? oldServer = null;
         int refusalCount = 0;
-        var bothRefused = new TaskCompletionSource();
+        TaskCompletionSource bothRefused = new();
         Connection player = null!;
         player = new(firstServer.Address, secondServer.Address)
         {
@@ -79,9 +79,15 @@ public sealed class VersionTests
             }
         };
         await player.Request(new AskRegions());
-        oldServer = await player.GetAddress();
-        await Task.WhenAll(player.Request(new AskRegions()), player.Request(new AskRegions()));
-        Assert.NotEqual(oldServer, await player.GetAddress());
+        // Several times, because the connection is often closed before the second request would switch the server.
+        for (int i = 0; i < 10; i++)
+        {
+            refusalCount = 0;
+            bothRefused = new();
+            oldServer = await player.GetAddress();
+            await Task.WhenAll(player.Request(new AskRegions()), player.Request(new AskRegions()));
+            Assert.NotEqual(oldServer, await player.GetAddress());
+        }
         await player.DisposeAsync();
     }
 }

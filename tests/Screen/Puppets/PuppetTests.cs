@@ -113,6 +113,7 @@ public sealed class PuppetTests : IDisposable
         clipPlayer.Update(.1f);
         Assert.Equal(clipPlayer.Puppet.GetBounds("attack"), clipPlayer.GetBounds());
 
+        clipPlayer.Play("idle");
         clipPlayer.ForgetPose();                                          // the figure appears somewhere else
         clipPlayer.Play("walk");
         Assert.Equal(clipPlayer.Puppet.GetBounds("walk"), clipPlayer.GetBounds());

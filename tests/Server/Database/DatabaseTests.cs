@@ -194,10 +194,7 @@ public sealed class DatabaseTests
         await server.InsertRow("runs", new(database.RunId, "", 0, [], [], []));
         await server.InsertRow("over", new(database.RunId, "", 0, [], [], [], IsOver: true));
         await server.InsertRow("lost", new("gone", "", 0, [], [], []));
-        await database.RunTransaction(static transaction => transaction.Execute("""
-            with recursive old(n) as (select 1 union all select n + 1 from old where n < 2500)
-            insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', 0 from old
-            """));
+        await InsertResponses(database, 2500, at: 0);
         clock.ElapsedTime = TimeSpan.FromHours(8);
         await cleanup.Clean();
         Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
@@ -234,13 +231,14 @@ public sealed class DatabaseTests
         await using var database = Server.Database.Create(server.Database);
         var cleanup = CreateCleanup(database, clock);
         await cleanup.Clean();
+        await InsertResponses(database, 1000, at: clock.GetUtcNow().AddDays(-3).ToUnixTimeMilliseconds());
         clock.Offset = TimeSpan.FromDays(-10_000);
-        await cleanup.Clean();
+        await Wait.For(cleanup.Clean());
         var (mimi, _) = await server.Enter();
         var (_, tomUser) = await server.Enter();
         await mimi.Request(new WriteTo(tomUser.Id, IsRoom: false, "miau"));
         await cleanup.Clean();
-        Assert.NotEqual(0, await Count("answer"));
+        Assert.NotEqual(0, await Count("answer where account <> 'mimi'"));
         clock.Offset = default;
         for (int i = 0; i < 12; i++, clock.ElapsedTime += TimeSpan.FromMinutes(10)) await cleanup.Clean();
         Assert.Equal((2, 1), (await Count("record where class = '_Session'"),
@@ -299,6 +297,12 @@ public sealed class DatabaseTests
         Assert.Equal(["_Message"], await server.Sql<string>(
             "select class from record where class in ('_Message', '_Result')"));
     }
+
+    static Task InsertResponses(Database database, int count, long at) =>
+        database.RunTransaction(transaction => transaction.Execute("""
+            with recursive old(n) as (select 1 union all select n + 1 from old where n < @count)
+            insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', @at from old
+            """, new { count, at }));
 
     static DatabaseCleanup CreateCleanup(Database database, Clock clock) =>
         new(database, new(database, new(clock), clock), new(database, clock), clock);

@@ -98,7 +98,7 @@ public sealed class RoomTests
     /// <summary>Otherwise everybody who chooses this mode would wait for a host who has gone away.</summary>
     [Theory]
     [InlineData(MatchModeType.Solo, 1, true), InlineData(MatchModeType.Solo, PlayerProperties.SpectatorSide, false)]
-    [InlineData(MatchModeType.CreateRoom, 1, false)]
+    [InlineData(MatchModeType.Solo, 0, false), InlineData(MatchModeType.CreateRoom, 1, false)]
     public void Opponent_of_the_host_can_start_a_duel_but_no_other_match(MatchModeType mode, int side, bool canStart)
     {
         var room = new ServerRoom

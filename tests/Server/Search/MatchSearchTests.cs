@@ -376,6 +376,8 @@ public sealed class MatchSearchTests
         var user = await computer.SignIn(key, isNew: true);
         string[] friends = [leader.SignedIn!.User.Id, user.Id];
         foreach (string id in friends) await ChangeMatchCount(id, 100);     // newcomers would find a match at once
+        // The leader is also in a match, but leaves it when they start the search.
+        await leader.Request((await TestMatchRoom.Create([leader], MatchModeType.CreateRoom))[0]);
         var team = await TestTeam.Gather(MatchModeType.Matching, leader, computer);
         var laptop = server.Connect();
         await laptop.SignIn(key);
