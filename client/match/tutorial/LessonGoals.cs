@@ -296,6 +296,8 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Called when the player has closed the scoreboard.</summary>
     void OnCloseStatisticsViewEvent()
     {
-        if (step == DestroyTower) ShowStep();
+        if (step != DestroyTower) return;
+        if (isTutorial) HideTutorial();        // Esc was pressed just when the teacher appeared
+        ShowStep();
     }
 }

@@ -169,14 +169,25 @@ public sealed class TutorialMatchTests : IDisposable
         Assert.False(retreatArrow.IsShown);
     }
 
-    [Fact]
-    public void Tutorial_lets_Esc_close_the_scoreboard_while_the_teacher_explains_it()
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void Tutorial_lets_Esc_close_the_scoreboard_while_the_teacher_explains_it(bool isAtOnce)
     {
         CompleteLessons(8);
         match.RunUntil(() => match.Scene.Root.Find("lesson8").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
         match.App.Stage.Tap("hiddenBtn");
-        match.RunUntil(() => match.Scene.Root.Find("lesson13").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
-        Press(Key.Escape);
+        if (isAtOnce)
+        {
+            TutorialEvents.OnTutorialFocus += (_, _) => match.App.Keys.PressKey(Key.Escape);
+            match.RunUntil(() => match.App.Keys.IsDown(Key.Escape));
+        }
+        else
+        {
+            match.RunUntil(() =>
+                match.Scene.Root.Find("lesson13").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
+            Press(Key.Escape);
+        }
         match.Run(1);
         Assert.False(match.Scene.Root.GetComponentInChildren<StatisticsView>()!.IsShown);
         Assert.False(match.Scene.Root.Find("TutorialPopup").IsShown);
