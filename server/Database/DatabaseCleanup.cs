@@ -35,9 +35,9 @@ sealed class DatabaseCleanup(Database database, RowStore store, RoomStore roomSt
     /// <summary>
     /// How much longer responses are kept in the first hour after the clock was set forward. Clients still repeat
     /// requests from before, and a change whose response is gone would be made twice. The time for the cleanup advances
-    /// less than this in an hour.
+    /// less than this in an hour, even if eight servers share the database and each of them moves it.
     /// </summary>
-    static readonly TimeSpan extraResponseLifetime = TimeSpan.FromDays(2);
+    static readonly TimeSpan extraResponseLifetime = TimeSpan.FromDays(14);
 
     /// <summary>Smaller changes of the clock have no effect.</summary>
     static readonly TimeSpan clockTolerance = TimeSpan.FromMinutes(1);

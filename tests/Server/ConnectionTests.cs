@@ -277,9 +277,9 @@ public sealed class ConnectionTests
             update record set updated = updated - 30 * cast(86400000 as bigint)
             where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1
             """);
-        // Responses to payments are kept for 30 days, and for two days longer after a start.
+        // Responses to payments are kept for 30 days, and for two weeks longer after a start.
         await server.Sql<int>("""
-            update answer set at = at - 32 * cast(86400000 as bigint)
+            update answer set at = at - 44 * cast(86400000 as bigint)
             where account = (select min(account) from answer) returning 1
             """);
         await server.Restart();

@@ -215,9 +215,11 @@ public sealed class DatabaseTests
         await mimi.Request(new SaveSettings(PlayerSettings.Class, []));
         clock.Offset = TimeSpan.FromHours(hours);
         if (restarts) cleanup = CreateCleanup(database, clock);
+        var otherServersCleanup = CreateCleanup(database, clock);
         for (int minutes = 0; minutes <= 60; minutes += 10, clock.ElapsedTime += TimeSpan.FromMinutes(10))
         {
             await cleanup.Clean();
+            await otherServersCleanup.Clean();
             Assert.Equal(minutes < 60, (await server.Sql<int>("select count(*) from answer")).Single() > 0);
         }
     }
@@ -231,7 +233,7 @@ public sealed class DatabaseTests
         await using var database = Server.Database.Create(server.Database);
         var cleanup = CreateCleanup(database, clock);
         await cleanup.Clean();
-        await InsertResponses(database, 1000, at: clock.GetUtcNow().AddDays(-3).ToUnixTimeMilliseconds());
+        await InsertResponses(database, 1000, at: clock.GetUtcNow().AddDays(-15).ToUnixTimeMilliseconds());
         clock.Offset = TimeSpan.FromDays(-10_000);
         await Wait.For(cleanup.Clean());
         var (mimi, _) = await server.Enter();
