@@ -9,7 +9,7 @@ sealed class WindowSize(Preferences preferences)
     const string WidthKey = "window-pixels-x", HeightKey = "window-pixels-y", MaximizedKey = "window-full";
 
     /// <summary>
-    /// The size that versions before 1.12 saved. On Windows, it is in units that grow with the scaling of the display.
+    /// The size that versions before 1.13 saved. On Windows, it is in units that grow with the scaling of the display.
     /// </summary>
     const string OldWidthKey = "window-width", OldHeightKey = "window-height";
 
