@@ -61,8 +61,9 @@ static class VersionCheck
         var popUp = PopUpUI.GetOrCreate(scene);
         if (App.ParseWebPage(refusal.page) == null)
         {
-            popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(AskOperator)}",
-                MenuManager.Localization("确定"), "", leave, onClosed);
+            string text = refusal.code == CloudResult.ServerOutdated ? $"{reason}"
+                : $"{reason}\n{MenuManager.Localization(AskOperator)}";
+            popUp.ShowRaw(MenuManager.Localization("提示"), text, MenuManager.Localization("确定"), "", leave, onClosed);
             return;
         }
         popUp.ShowPopUp("提示", reason, "更新", leaveLabel, Update, leave, onClosed);

@@ -12,7 +12,10 @@ sealed class VersionService(Edition edition, Lazy<Task<Sim.Content>> content)
             bool isCurrent = Version.TryParse(request.Version, out var version)
                 && version >= Version.Parse(edition.LeastVersion)
                 && request.Rules == (await content.Value).Fingerprint;
-            return isCurrent ? new(0, "") : new(1, edition.TooOld, edition.UpdatePage);
+            if (isCurrent) return new(0, "");
+            return version > typeof(VersionService).Assembly.GetName().Version
+                ? new(CloudResult.ServerOutdated, "这个服务器比你的游戏旧，请它的主人更新")
+                : new(1, edition.TooOld, edition.UpdatePage);
         });
     }
 }

@@ -10,14 +10,18 @@ public sealed class VersionTests
     [InlineData("pethome/pethome.json", "\"price\": ", true)]
     [InlineData("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", true)]
     [InlineData("heroes/dianmao/hero.json", "\"Coins\": ", false)]                 // clients get prices from the server
-    public async Task Client_with_different_rules_is_asked_to_update(string file, string number, bool isAskedToUpdate)
+    public async Task Client_with_different_rules_is_told_which_side_is_outdated(string file, string number,
+        bool isDifferent)
     {
         await using var server = await TestServer.Start();
         using var oldData = new DataCopy(DataFolder.Find());
         oldData.Replace(file, number, number + "1");
         string rules = Sim.Content.Load(oldData.Root).Fingerprint;
-        var response = await server.Connect().Request(new VerifyVersion("99.0", "", rules));
-        Assert.Equal(isAskedToUpdate, response.code != 0);
+        foreach (var (version, code) in new[] { ("1.11", 1), ("99.0", CloudResult.ServerOutdated) })
+        {
+            var response = await server.Connect().Request(new VerifyVersion(version, "", rules));
+            Assert.Equal(isDifferent ? code : 0, response.code);
+        }
     }
 
     /// <summary>While servers are updated one after the other, some still have the previous version.</summary>

@@ -5,9 +5,16 @@ namespace Velmora.Online;
 public sealed record VerifyVersion([MaxSize(100)] string Version, [MaxSize(100)] string Channel,
     [MaxSize(MaxSize.Id)] string Rules = "") : IRequest<CloudResult>;
 
-/// <param name="code">0: the client may continue. Otherwise <paramref name="msg"/> says why not.</param>
+/// <param name="code">
+/// 0: the client may continue; 1: the client is outdated; <see cref="ServerOutdated"/>. <paramref name="msg"/> says why
+/// the client may not continue.
+/// </param>
 /// <param name="page">Web page with the newest version; empty: players have to ask the operator.</param>
-public readonly record struct CloudResult(int code, string msg, string page = "");
+public readonly record struct CloudResult(int code, string msg, string page = "")
+{
+    /// <summary>The server is older than the client.</summary>
+    public const int ServerOutdated = 2;
+}
 
 /// <summary>A purchase in the trial shop, which takes no money. Only some servers have this shop.</summary>
 /// <param name="Key">The product, such as "Product1" or "MonthlyCard".</param>
