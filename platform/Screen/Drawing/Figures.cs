@@ -138,7 +138,7 @@ public sealed partial class Painter
         int margin = GetOutlineMargin(rings[0].Width);
         DrawTo(ref outline, cellSize + margin * 2, cellSize + margin * 2);
         foreach (var (width, colour) in rings)
-            foreach (var direction in diagonals) DrawSilhouette(direction * width * PixelsPerUnit, colour);
+            foreach (var direction in ringDirections) DrawSilhouette(direction * width * PixelsPerUnit, colour);
         if (!isHollow) return;
         Flush();
         device.BlendState = eraseFigure;
@@ -156,7 +156,12 @@ public sealed partial class Painter
         }
     }
 
-    static readonly Vector2[] diagonals = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
+    /// <summary>Four directions aren't enough: the outlines of thin parts, such as hairs, would fall apart.</summary>
+    static readonly Vector2[] ringDirections =
+    [
+        new(-.9f, 0), new(.9f, 0), new(0, -.9f), new(0, .9f),
+        new(-.64f, -.64f), new(.64f, -.64f), new(-.64f, .64f), new(.64f, .64f),
+    ];
 
     int GetOutlineMargin(float width) => (int)MathF.Ceiling(width * PixelsPerUnit);
 
