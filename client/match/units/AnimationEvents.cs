@@ -88,8 +88,8 @@ public sealed unsafe partial class AnimationSystem
     void OnHideHeroImage(bool mustHide)
     {
         if (isDead || isAirborne || isStunned || mustHide == isHide) return;
-        isHide = mustHide;                              // OnUpdate fades out a hidden hero
-        if (!mustHide) Clip.Alpha = 1;
+        Clip.Alpha = mustHide ? 0 : 1;
+        isHide = mustHide;
     }
 
     // ---- attacks and skills

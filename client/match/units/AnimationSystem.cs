@@ -27,9 +27,6 @@ public sealed unsafe partial class AnimationSystem : Component
     internal const string SecondFormSuffix = "_form";
     internal const float SecondFormScale = EntityView.HeroScale * 1.7f;
 
-    /// <summary>Seconds in which a hero disappears that an ability hides, so that players see its clip begin.</summary>
-    const float HideTime = .25f;
-
     /// <summary>Whether the unit is a player's hero, and therefore may be the local hero.</summary>
     public bool playerCharacter { get; private set; }
 
@@ -107,7 +104,6 @@ public sealed unsafe partial class AnimationSystem : Component
         // Towers and creatures don't walk.
         else if (Clip.ClipName == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);
         Clip.Update(time);
-        if (isHide) Clip.Alpha = EntityViews.Instance!.HasJumped ? 0 : Math.Max(0, Clip.Alpha - time / HideTime);
         bool hasDied = neverRespawns && isDead && Clip.IsEnded;
         // The entity has disappeared without a death, or the player has missed the death.
         bool hasDisappeared = hasLostEntity && (!isDead || EntityViews.Instance!.HasJumped);

@@ -115,20 +115,6 @@ public sealed class ClipTests : IDisposable
         Assert.Equal("skill_3_loop_death", ClipName);
     }
 
-    [Fact]
-    public void Hero_fades_out_when_an_ability_hides_it_and_returns_at_once()
-    {
-        var clip = match.View(match.Me).ClipPlayer!;
-        match.RaiseEvent(new EventHideHeroImage { Owner = match.Me, IsHide = true });
-        match.Run(.1f);
-        Assert.InRange(clip.Alpha, .3f, .9f);
-        match.Run(.3f);
-        Assert.Equal(0, clip.Alpha);
-        match.RaiseEvent(new EventHideHeroImage { Owner = match.Me, IsHide = false });
-        match.Run(.1f);
-        Assert.Equal(1, clip.Alpha);
-    }
-
     [Theory]
     [InlineData(StrikeEffectType.Vibration, StrikeEffectType.Swing)]
     [InlineData(StrikeEffectType.Swing, StrikeEffectType.Vibration)]

@@ -241,7 +241,7 @@ public sealed class CharacterUIMain : Component
     /// <summary>Returns whether the bar is visible. Minions show it only after they have lost health.</summary>
     bool IsBarVisible(in CharacterData unit) =>
         Setting.Instance is not { settingInfo.isShowHealth: false }
-            && View is { LookAlpha: > 0, ClipPlayer.Alpha: > 0, IsHiddenByAbility: false, ArrivedShare: > .5f }
+            && View is { LookAlpha: > 0, ClipPlayer.Alpha: > 0, ArrivedShare: > .5f }
             && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers
