@@ -3,8 +3,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>
-/// The pictures of puppets' parts. They are drawn when first needed. Those of figures are drawn larger than they are
-/// shown, so that rotation doesn't blur them.
+/// The pictures of puppets' parts. They are drawn when first needed,
+/// and larger than they are shown, so that rotation doesn't blur them.
 /// </summary>
 public sealed class PartPictures(Atlas atlas)
 {
@@ -15,6 +15,12 @@ public sealed class PartPictures(Atlas atlas)
     const float MaxAtlasScale = .6f;
 
     const float StepFactor = 1.25f;         // from one size of a picture to the next
+
+    /// <summary>
+    /// Maximum side in pixels of pictures that are larger than they are shown. Otherwise the effects of a match would
+    /// need hundreds of megabytes more. Nobody sees the difference in a picture of this size.
+    /// </summary>
+    const float MaxEnlargedSide = 320;
 
     readonly Dictionary<(Puppet, int), Picture?[]> picturesByPuppet = [];
 
@@ -27,18 +33,20 @@ public sealed class PartPictures(Atlas atlas)
     /// <param name="pixels">pixels on the screen per unit of the drawing</param>
     internal Picture?[] Get(Puppet puppet, float pixels)
     {
-        int step = GetSizeStep(puppet, pixels);
+        int step = GetSizeStep(pixels);
         if (picturesByPuppet.TryGetValue((puppet, step), out var pictures)) return pictures;
         return picturesByPuppet[(puppet, step)] = new Picture?[puppet.Parts.Length];
     }
 
-    internal Picture Draw(Puppet puppet, in PlacedPart placed, float pixels)
+    internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)
     {
         var box = placed.Part.Bounds;
-        float density = MathF.Pow(StepFactor, GetSizeStep(puppet, pixels));
+        float density = MathF.Pow(StepFactor, GetSizeStep(pixels));
+        density = Math.Clamp(MaxEnlargedSide / Math.Max(box.Width, box.Height), density / GetEnlargement(pixels * Zoom),
+            density);
         var picture = placed.Part.Picture;
         int width = (int)MathF.Ceiling(box.Width * density), height = (int)MathF.Ceiling(box.Height * density);
-        return Get(puppet, pixels)[placed.Index] = atlas.Draw(width, height, canvas =>
+        return pictures[placed.Index] = atlas.Draw(width, height, canvas =>
         {
             canvas.Scale(width / box.Width, height / box.Height);
             canvas.Translate(-box.X, -box.Y);
@@ -48,20 +56,21 @@ public sealed class PartPictures(Atlas atlas)
 
     internal void Prepare(Puppet puppet, int part, float pixels)
     {
-        if (Get(puppet, pixels)[part] == null && !puppet.Parts[part].Bounds.IsEmpty)
-            Draw(puppet, new() { Part = puppet.Parts[part], Index = part }, pixels);
+        var pictures = Get(puppet, pixels);
+        if (pictures[part] == null && !puppet.Parts[part].Bounds.IsEmpty)
+            Draw(pictures, new() { Part = puppet.Parts[part], Index = part }, pixels);
     }
 
-    // The parts of small figures are drawn at twice their size, everything else a little larger than needed. Effects
-    // look the same without that, and some are so large that a match would need hundreds of megabytes more. Sizes are
-    // rounded up in steps, so that similar sizes share a picture.
-    int GetSizeStep(Puppet puppet, float pixels)
+    // Sizes are rounded up in steps, so that similar sizes share a picture.
+    int GetSizeStep(float pixels)
     {
         pixels *= Zoom;
-        float enlargement = pixels switch { _ when !puppet.HasBody => 1.1f, < .5f => 2, < 1 => 1.5f, _ => 1.1f };
         const float tolerance = .01f;       // for rounding
-        return (int)MathF.Ceiling(MathF.Log(pixels * enlargement, StepFactor) - tolerance);
+        return (int)MathF.Ceiling(MathF.Log(pixels * GetEnlargement(pixels), StepFactor) - tolerance);
     }
+
+    // Small parts are drawn at twice their size, large parts a little larger than needed.
+    static float GetEnlargement(float pixels) => pixels switch { < .5f => 2, < 1 => 1.5f, _ => 1.1f };
 
     internal void Clear() => picturesByPuppet.Clear();
 }

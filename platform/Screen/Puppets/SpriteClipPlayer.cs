@@ -187,7 +187,7 @@ public sealed class SpriteClipPlayer
             if (box.IsEmpty || isOtherLayer) continue;
             // With "trace on", a script lists the pictures that should have been prepared in advance.
             if (pictures[part.Index] == null && Trace.IsOn) Trace.WriteLine($"paints {puppet.Name} {part.Part.Id}");
-            var picture = pictures[part.Index] ?? painter.Parts.Draw(puppet, part, pixels);
+            var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
             var placement = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.Transform * transform;
             painter.DrawPicture(picture, placement, Tint * (part.Alpha * alpha));
         }

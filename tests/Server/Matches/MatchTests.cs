@@ -126,7 +126,9 @@ public sealed class MatchTests
         File.SetLastWriteTimeUtc(file, DateTime.UtcNow.AddHours(-2));
         await server.Restart();
         var ticket = account.Request(seat with { KnownTicks = 1 });             // repeated until the server is certain
-        await Task.WhenAny(ticket, Task.Delay(1500));           // real time: the request must still wait
+        // The player also receives ticks that the server sent before it stopped.
+        var waitTime = Stopwatch.StartNew();
+        await Play([player], () => ticket.IsCompleted || waitTime.Elapsed > TimeSpan.FromSeconds(1.5));
         Assert.False(ticket.IsCompleted);
         if (isCorrected) File.SetLastWriteTimeUtc(file, DateTime.UtcNow);
         else clock.ElapsedTime = TimeSpan.FromMinutes(1);
