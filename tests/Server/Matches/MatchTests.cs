@@ -127,7 +127,7 @@ public sealed class MatchTests
         await server.Restart();
         var ticket = account.Request(seat with { KnownTicks = 1 });             // repeated until the server is certain
         // The player also receives ticks that the server sent before it stopped.
-        var waitTime = Stopwatch.StartNew();
+        var waitTime = Stopwatch.StartNew();                    // real time: the request must still wait
         await Play([player], () => ticket.IsCompleted || waitTime.Elapsed > TimeSpan.FromSeconds(1.5));
         Assert.False(ticket.IsCompleted);
         if (isCorrected) File.SetLastWriteTimeUtc(file, DateTime.UtcNow);
