@@ -16,7 +16,7 @@ public sealed class ConnectionLostPrompt : Component
     string shownText = "";
     float secondsUntilQuestion = FirstWait;
 
-    /// <summary>What is wrong. The reason may only become known while the question is open.</summary>
+    /// <summary>The reason for the question. It may only become known while the question is open.</summary>
     static LocalizedText Text => Cloud.Connectivity.BlockedPortAdvice
         ?? (MatchSimulation.IsWatching ? "连不上服务器，正在重试" : LeaveWarning);
 
