@@ -87,6 +87,7 @@ public sealed class MatchEntry(GameLobby lobby)
             if (!isSpectator) replaceableMatch = ServerMatch.IdOf(session);
             if (!IsWanted())
             {
+                if (!isSpectator) Outbox.Instance.Post(new LeaveMatch(replaceableMatch), "");
                 session.Dispose();
                 return;
             }
@@ -159,9 +160,15 @@ public sealed class MatchEntry(GameLobby lobby)
     public async Task<bool> CanSearch(Node home, Func<bool> isWanted)
     {
         if (lobby.Navigator.IsOffline) return true;
-        var request = Cloud.TryRequest(static () => Cloud.Connection.Request(new GetCurrentMatch()));
-        string match = await LoadingOverlay.ShowWithoutBlocking(home, request) ?? "";
+        string match = await LoadingOverlay.ShowWithoutBlocking(home, Cloud.TryRequest(FindMatch)) ?? "";
         return isWanted() && await ConfirmLeaving(match);
+
+        async Task<string> FindMatch()
+        {
+            // If the player has left a match before it opened, its ID is only known afterwards.
+            await entering;
+            return await Cloud.Connection.Request(new GetCurrentMatch());
+        }
     }
 
     async Task<bool> ConfirmLeaving(string match)

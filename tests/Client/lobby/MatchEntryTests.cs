@@ -188,6 +188,25 @@ public sealed class MatchEntryTests
     });
 
     [Fact]
+    public void Player_who_leaves_a_match_before_it_opens_can_start_the_next_one_without_a_question() =>
+        TestDevice.Play(async device =>
+    {
+        await OpenHome(device);
+        var delay = device.Disruption = Disruption.DelayResponse(nameof(EnterMatch), times: 1);
+        Menu.AIMatchPlay();
+        await delay.WaitForRequest();
+        await device.Until(async () => await Cloud.Connection.Request(new GetCurrentMatch()) != "");
+        GameManager.Leave(device.Screen.App);
+        await device.Until(static () => Menu.IsAtHome);
+        Menu.AIMatchPlay();
+        device.Screen.Run(.2f, .05f);
+        await Cloud.Connection.Request(new GetCurrentMatch());
+        await delay.End();
+        await device.Until(static () => ServerMatch.IdOf(RunningMatches.Current) != "");
+        Assert.False(device.HasShown("你还有一场对局没打完。开始新的，就算中途离开那一场"));
+    });
+
+    [Fact]
     public void Player_who_cant_enter_a_match_in_another_scene_can_search_for_the_next_one() =>
         TestDevice.Play(async device =>
     {
