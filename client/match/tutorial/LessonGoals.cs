@@ -288,6 +288,8 @@ public sealed partial class NoviceGuidanceGameView
             ShowStep();
             return;
         }
+        // Panels cover the tutorial once the player has opened the settings, which appear in front of it.
+        Teacher.Node.MoveToFront();
         ShowPaws(CloseScore);
         if (IsBusy) RunAfter(RetryDelay, HideStatisticsView);
         else Teach(CloseScore, 1);

@@ -176,6 +176,8 @@ public sealed class TutorialMatchTests : IDisposable
     {
         CompleteLessons(8);
         match.RunUntil(() => match.Scene.Root.Find("lesson8").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
+        match.Scene.Root.GetComponentInChildren<MatchSettings>()!.Open();
+        match.Scene.Root.GetComponentInChildren<MatchSettings>()!.Close();
         match.App.Stage.Tap("hiddenBtn");
         if (isAtOnce)
         {
