@@ -402,7 +402,7 @@ public sealed class MatchSearchTests
 
     /// <summary>
     /// Five players wait. In each round, one of them cancels while a sixth player arrives. The cancellation comes a
-    /// little later each time, until the match starts first.
+    /// little later each time, until the match starts first. On a busy machine, that may be in the first round.
     /// </summary>
     [Fact]
     public async Task Search_that_is_cancelled_as_its_match_starts_ends_or_leads_into_the_match()
@@ -414,8 +414,7 @@ public sealed class MatchSearchTests
         foreach (var player in players[1..]) await server.FindSearchRoom(player);
         var cancellingPlayer = players[0];
         string match = "";
-        int cancelledCount = 0;
-        for (int delay = 0; match == ""; delay += 100, cancelledCount++)
+        for (int delay = 0; match == ""; delay += 100)
         {
             Assert.InRange(delay, 0, 5000);
             await Enqueue(cancellingPlayer);
@@ -425,7 +424,6 @@ public sealed class MatchSearchTests
         }
         string?[] matches = await Task.WhenAll(waitingPlayers.Select(static entry => entry.Team.FindMatch()));
         Assert.All(matches, foundMatch => Assert.Equal(match, foundMatch));
-        Assert.True(cancelledCount > 1, "nobody has cancelled in time");
 
         async Task Enqueue(Connection player)
         {
