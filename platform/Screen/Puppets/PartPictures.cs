@@ -41,9 +41,7 @@ public sealed class PartPictures(Atlas atlas)
     internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)
     {
         var box = placed.Part.Bounds;
-        float density = MathF.Pow(StepFactor, GetSizeStep(pixels));
-        density = Math.Clamp(MaxEnlargedSide / Math.Max(box.Width, box.Height), density / GetEnlargement(pixels * Zoom),
-            density);
+        float density = GetDensity(GetSizeStep(pixels), Math.Max(box.Width, box.Height));
         var picture = placed.Part.Picture;
         int width = (int)MathF.Ceiling(box.Width * density), height = (int)MathF.Ceiling(box.Height * density);
         return pictures[placed.Index] = atlas.Draw(width, height, canvas =>
@@ -64,13 +62,22 @@ public sealed class PartPictures(Atlas atlas)
     // Sizes are rounded up in steps, so that similar sizes share a picture.
     int GetSizeStep(float pixels)
     {
-        pixels *= Zoom;
         const float tolerance = .01f;       // for rounding
-        return (int)MathF.Ceiling(MathF.Log(pixels * GetEnlargement(pixels), StepFactor) - tolerance);
+        return (int)MathF.Ceiling(MathF.Log(pixels * Zoom, StepFactor) - tolerance);
     }
 
-    // Small parts are drawn at twice their size, large parts a little larger than needed.
-    static float GetEnlargement(float pixels) => pixels switch { < .5f => 2, < 1 => 1.5f, _ => 1.1f };
+    /// <summary>
+    /// Returns the pixels per unit of the drawing in which a part is drawn. Small parts are drawn at twice their size,
+    /// large parts a little larger than needed. This depends only on the size step: parts are drawn once for each step,
+    /// and the first scale that needs them must not make them too small for the next one.
+    /// </summary>
+    /// <param name="side">the longer side of the part, in units of the drawing</param>
+    static float GetDensity(int sizeStep, float side)
+    {
+        float shownDensity = MathF.Pow(StepFactor, sizeStep);
+        float enlargement = shownDensity switch { < .5f => 2, < 1 => 1.5f, _ => 1.1f };
+        return Math.Clamp(MaxEnlargedSide / side, shownDensity, shownDensity * enlargement);
+    }
 
     internal void Clear() => picturesByPuppet.Clear();
 }
