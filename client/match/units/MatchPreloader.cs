@@ -44,7 +44,7 @@ public sealed class MatchPreloader : Component
             var looks = App.PuppetFiles;
             var art = App.Art;
             PrepareNames(heroes);
-            App.Prerenderer.PreparePanel(Scene.Root.Find("danger"));
+            App.Prerenderer.PrepareLook(Scene.Root.Find<Widget>("danger"), "danger");
             PrepareSounds(heroes);
             PreparePortraits(heroes);
             readTask = Task.Run(() =>
