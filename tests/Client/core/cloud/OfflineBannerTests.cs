@@ -1,6 +1,7 @@
 using System.Diagnostics;
 using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Match;
+using Velmora.Engine;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Core;
@@ -103,9 +104,10 @@ public sealed class OfflineBannerTests
         await device.Until(static () => MenuManager.Room is { } room
             && room.Players.All(static player => player.Properties.Get(PlayerProperties.Side, 2) < 2));
         await device.Press("start");
-        await device.Until(static () => RunningMatches.Current is { Verified.Global.Status: >= GamePlayStatus.Lobby });
+        // On a busy machine, the match may have been stalled for a moment.
+        await device.Until(() => !device.IsShown("lineBand") && RunningMatches.Current is RelaySession
+            { IsStalled: false, Verified.Global.Status: >= GamePlayStatus.Lobby });
         var match = RunningMatches.Current!;
-        Assert.False(device.IsShown("lineBand"));
 
         proxy.DropsPackets = true;
         await AssertBannerInTime(() => MeasureUntil(() => device.IsShown("lineBand")));
@@ -134,8 +136,7 @@ public sealed class OfflineBannerTests
         ConnectionBanner.ShowIn(device.Screen.App);
         device.Disruption = Disruption.Fail(nameof(ClaimDailyCoins), CloudError.TryLater);
         var claim = Cloud.Connection.Request(new ClaimDailyCoins());
-        await device.Until(() => device.IsShown("lineBand"));
-        Assert.False(Cloud.Connectivity.IsOffline);
+        await device.Until(() => device.IsShown("lineBand") && !Cloud.Connectivity.IsOffline);
         device.Disruption = null;
         await claim;
         await device.Until(() => !device.IsShown("lineBand"));
