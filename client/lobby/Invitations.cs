@@ -214,10 +214,19 @@ public sealed class Invitations(Node requestDot) : Component
         _ = Join(lobby, friend, mode, invitation.Room);
     }
 
+    /// <summary>
+    /// The rooms of accepted invitations that the player is about to enter. If they have accepted two invitations to
+    /// the same room, it is listed twice.
+    /// </summary>
+    readonly List<string> acceptedRooms = [];
+
     /// <summary>Joins the friend, or declines if the player prefers to stay in a match on another device.</summary>
-    static async Task Join(MenuManager lobby, FriendRecord friend, MatchModeType mode, string room)
+    async Task Join(MenuManager lobby, FriendRecord friend, MatchModeType mode, string room)
     {
+        acceptedRooms.Add(room);
         await lobby.JoinFriend(room, mode);
-        if (GameLobby.Instance.Facts.Place.Key != new LobbyState.Team(mode, room).Key) Decline(friend);
+        acceptedRooms.Remove(room);
+        bool hasJoined = GameLobby.Instance.Facts.Place.Key == new LobbyState.Team(mode, room).Key;
+        if (!hasJoined && !acceptedRooms.Contains(room)) Decline(friend);
     }
 }

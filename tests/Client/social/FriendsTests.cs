@@ -185,6 +185,34 @@ public sealed class FriendsTests
     });
 
     [Fact]
+    public void Friend_who_invites_twice_isnt_declined_while_the_player_is_on_the_way() =>
+        TestDevice.Play(async device =>
+    {
+        var (friend, _) = await device.AddFriend();
+        device.Show(new MainMenu());
+        await device.Until(static () => LoginManager.PlayerLoaded.IsCompleted
+            && UserManager.Instance.friendInfos.Count == 1);
+        var delays = new Disruption[2];
+        for (int i = 0; i < delays.Length; i++)
+        {
+            var delay = delays[i] = device.Disruption = Disruption.Delay(nameof(GetCurrentMatch));
+            await friend.Request(new SetPresence(true,
+                new() { ["inviteable"] = $"room/{UserManager.Instance.ObjectId}/0/{i}" }));
+            await device.Press("confirmLabel");
+            await device.Until(() => delay.Count > 0);
+        }
+        foreach (var delay in delays)
+        {
+            await delay.End();
+            device.Screen.Run(.5f, .05f);
+        }
+        await device.Until(() => device.HasShown("该房间已解散"));       // the player has arrived, but there is no such room
+        await device.Until(static () => Cloud.Connection.PendingRequests == 0);
+        var player = Assert.Single(await friend.Request(new ListFriends(0, 9)));
+        Assert.DoesNotContain("declined", player.RichPresence!.Keys);
+    });
+
+    [Fact]
     public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() =>
         TestDevice.Play(async device =>
     {
