@@ -60,7 +60,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
 
     readonly List<MatchClient> clients = [];
     readonly List<MatchClient> unconfirmedClients = [];           // clients that haven't confirmed their address
-    // How many ticks each player is known to have.
+    // How many ticks each player is known to have received.
     readonly int[] knownTicks = new int[Frame.MaxPlayers];
     // Choices and raises that each player has sent lately, also before they reconnected.
     readonly int[] recentChoices = new int[Frame.MaxPlayers];
@@ -549,7 +549,8 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         int receivedTicks = packet.GetInt();
         if (receivedTicks <= ticks.Log.Count) client.ConfirmedTicks = Math.Max(client.ConfirmedTicks, receivedTicks);
         if (client.Slot < 0) return;
-        Volatile.Write(ref knownTicks[client.Slot], client.ConfirmedTicks);
+        // A client that has restarted has fewer ticks than before, until it has received them again.
+        Volatile.Write(ref knownTicks[client.Slot], Math.Max(knownTicks[client.Slot], client.ConfirmedTicks));
         while (packet.AvailableBytes > 0)
         {
             int tick = packet.GetInt();

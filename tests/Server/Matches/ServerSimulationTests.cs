@@ -337,6 +337,33 @@ public sealed class ServerSimulationTests
         Assert.Equal(Heirlooms.ApplyTo(record, attributes), record);
     }));
 
+    /// <summary>The restarted client receives the match from its first tick, and isn't ready before the end.</summary>
+    [Fact]
+    public Task Player_whose_client_restarts_shortly_before_the_end_counts_as_present() =>
+        Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(speed: MatchSpeed);
+        Connection[] accounts = [(await server.Enter()).Connection, (await server.Enter()).Connection];
+        foreach (var account in accounts) await account.Request(new LoadPlayer());
+        var seats = await TestMatchRoom.Create(accounts, MatchModeType.Solo);
+        var hero = GameContent.Content.Heroes.First(static hero => hero.Price == null);
+        using var opponent = await TestPlayer.Enter(server, accounts[0], seats[0], hero);
+        using (var crashedClient = await TestPlayer.Enter(server, accounts[1], seats[1], hero))
+        {
+            TestPlayer[] players = [opponent, crashedClient];
+            foreach (var player in players) player.SendRecord(isReady: false);
+            await Play(players, () => crashedClient.Link.Log.Count > 3 * PlayStartTicks);
+            crashedClient.Link.ReserveSeat();
+        }
+        using var restartedClient = await TestPlayer.Enter(server, accounts[1], seats[1], hero);
+        await Play([restartedClient], () => restartedClient.Link.Log.Count > 0);
+        opponent.Link.SendCommand(opponent.Link.Ticket.Slot, tick: 0,
+            new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        var outcomeTask = End(restartedClient);
+        await Play([opponent], () => outcomeTask.IsCompleted);
+        Assert.False((await outcomeTask).Result.HasLeft);
+    }));
+
     [Fact]
     public Task Hero_selection_works_while_accounts_cannot_be_read() => Task.Run(() => MainLoop.Run(async () =>
     {
