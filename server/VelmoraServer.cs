@@ -197,7 +197,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task<bool> PrepareDatabase()
         {
             await database.Initialize();
-            await roomStore.ContinueTime();
+            await roomStore.SetTime();
             await database.RunTransaction(async transaction =>
             {
                 await database.RemoveTimeLimit(transaction);

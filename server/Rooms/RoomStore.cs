@@ -43,18 +43,23 @@ sealed class RoomStore(Database database, TimeProvider clock)
     public long Now => startTime + (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
     /// <summary>
-    /// How far the system clock is ahead of <see cref="Now"/> in milliseconds, because it has been set since the start.
+    /// How far the system clock is ahead of <see cref="Now"/> in milliseconds, because it is wrong or was corrected.
     /// </summary>
     public long ClockChange => clock.GetUtcNow().ToUnixTimeMilliseconds() - Now;
 
     /// <summary>
-    /// Lets <see cref="Now"/> continue from the newest stored room. If the clock was set back between two starts,
-    /// players who are away would otherwise keep their seats until that time comes again.
+    /// Corrects <see cref="Now"/> at the start, because the system clock may be wrong. Servers that share a database
+    /// use its time, because rooms move between them. A single server continues from the newest stored room: if its
+    /// clock was set back since then, players who are away would otherwise keep their seats until that time comes
+    /// again.
     /// </summary>
-    public async Task ContinueTime()
+    public async Task SetTime()
     {
-        // Servers that share a database must agree on the time, because rooms move between them.
-        if (database.IsShared) return;
+        if (await database.GetUtcTime() is { } sharedTime)
+        {
+            startTime += new DateTimeOffset(sharedTime, TimeSpan.Zero).ToUnixTimeMilliseconds() - Now;
+            return;
+        }
         long? lastChange = await database.Read(c => c.ExecuteScalarAsync<long?>("select max(changed) from room"));
         startTime += Math.Max((lastChange ?? 0) - Now, 0);
     }

@@ -510,9 +510,9 @@ public sealed class RoomTests
         await mimi.AssertRefused((int)JoinFailure.GameIdAlreadyExists, createRequest);
     }
 
-    /// <summary>A server's clock was ahead. It has been corrected, but a room from that time is still stored.</summary>
+    /// <summary>Its clock is ahead, and a room of another server whose clock was ahead is still stored.</summary>
     [PostgresFact]
-    public async Task New_server_deletes_no_rooms_of_other_servers_because_of_a_room_from_the_future()
+    public async Task New_server_deletes_no_rooms_of_other_servers_because_of_wrong_clocks()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.Create(server.Database);
@@ -521,13 +521,13 @@ public sealed class RoomTests
             insert into room (id, changed, data) values ('wrong', {now + 3_600_000}, ''), ('right', {now}, '')
             returning id
             """);
-        var store = new RoomStore(database, TimeProvider.System);
-        await store.ContinueTime();
+        var store = new RoomStore(database, new Clock(runs: true) { Offset = TimeSpan.FromHours(1) });
+        await store.SetTime();
         await database.RunTransaction(store.DeleteOldRooms);
         Assert.NotNull(await store.Load("right"));
     }
 
-    [SqliteFact]                                            // servers that share a database must agree on the time
+    [SqliteFact]                                            // servers that share a database take its time
     public async Task Player_who_stays_away_loses_their_seat_although_the_clock_was_ahead_before_a_restart()
     {
         var clock = new Clock { Offset = TimeSpan.FromDays(365) };
