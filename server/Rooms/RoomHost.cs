@@ -428,14 +428,14 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     }
 
     /// <summary>
-    /// Returns whether the caller's client is too old for this room, and frees the player's seat in that case. Players
-    /// may finish their match, but nobody with the current rules would meet them in the next one. Without a seat, their
-    /// client requests a new one, and then asks them to update.
+    /// Returns whether the caller's client is too old for this room. Players may finish their match, but nobody with
+    /// the current rules would meet them in the next one. Their client then looks for a server without the update, or
+    /// asks them to update. Meanwhile, they keep their seat, like players who have lost the connection.
     /// </summary>
     bool IsTooOutdated(RoomCaller caller)
     {
         if (!caller.IsOutdated || room?.IsInMatch(caller.AccountId) == true) return false;
-        if (FindMember(caller) is { } member) Remove(member);
+        FindMember(caller)?.MarkDisconnected(store.Now);
         return true;
     }
 

@@ -677,10 +677,11 @@ public sealed class RoomTests
     }
 
     /// <summary>
-    /// Nobody with the new rules would meet these players. Without a seat, their clients tell them to update.
+    /// Nobody with the new rules would meet these players, so their clients tell them to update. But first the clients
+    /// look for a server that hasn't been updated yet.
     /// </summary>
     [Fact]
-    public async Task Players_whose_client_is_outdated_lose_their_seat_unless_their_match_runs()
+    public async Task Outdated_players_can_only_stay_on_a_server_without_the_update_unless_their_match_runs()
     {
         const string OldRules = "of last year";
         await using var server = await TestServer.Start();
@@ -691,23 +692,35 @@ public sealed class RoomTests
         var playingTeam = await TestTeam.Search(MatchModeType.Matching, playing);
         string match = (await playingTeam.FindMatch())!;
         string customRoom = (await TestMatchRoom.Create([host], MatchModeType.CreateRoom))[0].Room;
-        await server.Stop();
-        var rules = new { current = GameContent.Content.Fingerprint, old = OldRules };
-        await server.Sql<int>("""
-            update room set id = replace(id, @current, @old), data = replace(data, @current, @old) returning 1
-            """, rules);
-        await server.Restart();
+        string currentRules = GameContent.Content.Fingerprint;
+        await RestartWithRules(currentRules, OldRules);
 
         await waiting.AssertRefused(CloudError.Gone, new PollRooms(Guest(waiting), waitingTeam.Room));
-        await waiting.AssertRefused(CloudError.Outdated,
-            new JoinRoom(Guest(waiting), TestMatchRoom.NextNumber(), JoinMethod.Rejoin, waitingTeam.Room));
+        await waiting.AssertRefused(CloudError.Outdated, Rejoin(waiting, waitingTeam.Room));
         await host.Request(new PollRooms(Guest(host), customRoom));
         var hasReturned = new Properties { { RoomProperties.Match, match } };
         await playing.Request(new UpdateRoom(Guest(playing), playingTeam.Room,
             [new(TestMatchRoom.NextNumber(), hasReturned)]));
         await playing.AssertRefused(CloudError.Gone, new PollRooms(Guest(playing), playingTeam.Room));
 
-        static RoomClientIdentity Guest(Connection connection) => new("eu", OldRules, connection.Id, 1);
+        await RestartWithRules(OldRules, currentRules);
+        await waiting.Request(Rejoin(waiting, waitingTeam.Room, rules: ""));
+        await playing.Request(Rejoin(playing, playingTeam.Room, rules: ""));
+
+        // The rooms then belong to clients with other rules than before.
+        async Task RestartWithRules(string before, string after)
+        {
+            await server.Stop();
+            await server.Sql<int>("""
+                update room set id = replace(id, @before, @after), data = replace(data, @before, @after) returning 1
+                """, new { before, after });
+            await server.Restart();
+        }
+
+        static RoomClientIdentity Guest(Connection connection, string rules = OldRules) =>
+            new("eu", rules, connection.Id, 1);
+        static JoinRoom Rejoin(Connection connection, string room, string rules = OldRules) =>
+            new(Guest(connection, rules) with { Run = 2 }, TestMatchRoom.NextNumber(), JoinMethod.Rejoin, room);
     }
 
     [PostgresFact]                                          // SQLite never blocks readers
