@@ -149,7 +149,7 @@ public sealed partial class Painter
         void DrawSilhouette(Vector2 offset, Color colour)
         {
             Vector2 cells = new(Columns, MaxFigures / Columns), cell = new(number % Columns, number / Columns);
-            var start = new Vector2(margin + MathF.Round(offset.X), margin + MathF.Round(offset.Y));
+            var start = new Vector2(margin) + offset;
             var (from, to) = (start + area.Position * cellSize, start + (area.Position + area.Size) * cellSize);
             var (uv, uvEnd) = ((cell + area.Position) / cells, (cell + area.Position + area.Size) / cells);
             DrawQuad(sheet!, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), colour, colour);
