@@ -36,6 +36,7 @@ public sealed class VersionTests
         player = new(firstServer.Address, secondServer.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            FailoverTimeout = Wait.Timeout, ProbeTimeout = Wait.Timeout,
             Interceptor = async (request, send) =>
             {
                 var response = await send();
@@ -61,24 +62,29 @@ public sealed class VersionTests
     }
 
     /// <summary>If each of them switched the server, they would get back to the outdated one.</summary>
-    [Fact]
-    public async Task Requests_that_an_outdated_server_refuses_together_switch_the_server_once()
+    /// <param name="isOneLate">
+    /// whether one refusal only arrives when the other request has already reached the next server
+    /// </param>
+    [Theory, InlineData(false), InlineData(true)]
+    public async Task Requests_that_an_outdated_server_refuses_together_switch_the_server_once(bool isOneLate)
     {
         await using var firstServer = await TestServer.Start();
         await using var secondServer = await TestServer.Start();
         Uri? oldServer = null;
         int refusalCount = 0;
-        TaskCompletionSource bothRefused = new();
+        TaskCompletionSource firstRefusal = new(), secondRefusal = new();
         Connection player = null!;
         player = new(firstServer.Address, secondServer.Address)
         {
             Clock = FairClock.Read, RequestTimeout = Wait.Timeout,
+            FailoverTimeout = Wait.Timeout, ProbeTimeout = Wait.Timeout,
             Interceptor = async (_, send) =>
             {
                 var response = await send();
                 if (await player.GetAddress() != oldServer) return response;
-                if (Interlocked.Increment(ref refusalCount) == 2) bothRefused.SetResult();
-                await bothRefused.Task;
+                int number = Interlocked.Increment(ref refusalCount);
+                if (number == 2) firstRefusal.SetResult();
+                await (number == 1 ? firstRefusal : secondRefusal).Task;
                 return response with { Code = CloudError.Outdated };
             }
         };
@@ -87,9 +93,13 @@ public sealed class VersionTests
         for (int i = 0; i < 10; i++)
         {
             refusalCount = 0;
-            bothRefused = new();
+            firstRefusal = new();
+            secondRefusal = new();
             oldServer = await player.GetAddress();
-            await Task.WhenAll(player.Request(new AskRegions()), player.Request(new AskRegions()));
+            Task[] requests = [player.Request(new AskRegions()), player.Request(new AskRegions())];
+            if (isOneLate) await Task.WhenAny(requests);
+            secondRefusal.SetResult();
+            await Task.WhenAll(requests);
             Assert.NotEqual(oldServer, await player.GetAddress());
         }
         await player.DisposeAsync();

@@ -44,7 +44,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>How long a request may go without a response before the client considers another server.</summary>
     public TimeSpan FailoverTimeout { get; init; } = TimeSpan.FromSeconds(2);
 
-    /// <summary>How long the current server has to respond to a probe before the client leaves it.</summary>
+    /// <summary>
+    /// How long a server has to respond to a probe, or to a new connection, before the client tries the next one.
+    /// </summary>
     public TimeSpan ProbeTimeout { get; init; } = TimeSpan.FromSeconds(1);
 
     /// <summary>Intercepts requests, so that tests can lose them, send them twice or drop the responses.</summary>
@@ -115,11 +117,13 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>Sends a request. The task never completes inside this call, not even with a refusal.</summary>
-    public Task<T> Request<T>(IRequest<T> request)
+    public Task<T> Request<T>(IRequest<T> request) => Request<T>(Prepare(request));
+
+    PendingRequest Prepare<T>(IRequest<T> request)
     {
         var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id,
             JsonSerializer.SerializeToElement(request, request.GetType(), CloudJson.Options));
-        return Request<T>(new PendingRequest(envelope, request is IChange<T>));
+        return new(envelope, request is IChange<T>);
     }
 
     /// <summary>
@@ -132,9 +136,10 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         int serverCount = (await servers).Length;
         for (int i = 1; ; i++)
         {
-            var response = await Request(request);
+            var pendingRequest = Prepare(request);
+            var response = await Request<T>(pendingRequest);
             if (i == serverCount || isAccepted(response)) return response;
-            await LeaveRefusingServer();
+            await LeaveRefusingServer(pendingRequest);
         }
     }
 
@@ -222,7 +227,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 if (response.Code == CloudError.Outdated && askedServers < (await servers.ConfigureAwait(false)).Length)
                 {
                     askedServers++;
-                    await LeaveRefusingServer().ConfigureAwait(false);
+                    await LeaveRefusingServer(request).ConfigureAwait(false);
                 }
                 else if (request.IsCompletedBy(response.Code)) return response;
                 if (request.IsChange && response.Code == CloudError.TryLater) unsavedChanges.TryAdd(request, Clock());
@@ -250,7 +255,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task<Response> Send(PendingRequest request)
     {
         var openConnection = await Open().ConfigureAwait(false);
-        request.MarkSent();
+        request.MarkSent(openConnection.Address);
         return await openConnection.Request(request.Envelope, closeSource.Token).ConfigureAwait(false);
     }
 
@@ -289,10 +294,12 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         _ = busyServer.Close();
     }
 
-    /// <summary>Switches to the next server, unless another request has already left the current one.</summary>
-    async Task LeaveRefusingServer()
+    /// <summary>
+    /// Switches to the next server, unless another request has already left the one that has refused this request.
+    /// </summary>
+    async Task LeaveRefusingServer(PendingRequest request)
     {
-        if (serverConnection is not { IsOpen: true } refusingServer) return;
+        if (serverConnection is not { IsOpen: true } refusingServer || refusingServer.Address != request.Server) return;
         // Closing takes a moment, in which the server may refuse other requests.
         if (Interlocked.Exchange(ref lastRefusingServer, refusingServer) != refusingServer) serverIndex++;
         await refusingServer.Close().ConfigureAwait(false);
@@ -326,9 +333,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// Connects to the current server. If that fails or takes longer than a second, also tries the next server, and so
-    /// on. The server that responds first becomes the current one. So dead servers hardly delay the client, and distant
-    /// ones have enough time.
+    /// Connects to the current server. If that fails or takes longer than <see cref="ProbeTimeout"/>, also tries the
+    /// next server, and so on. The server that responds first becomes the current one. So dead servers hardly delay the
+    /// client, and distant ones have enough time.
     /// </summary>
     async Task<ServerConnection> OpenFastest()
     {
@@ -341,7 +348,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         {
             var attempt = TryOpen(firstIndex + attempts.Count);
             attempts.Add(attempt);
-            await Task.WhenAny(attempt, Task.Delay(waitInterval, attemptsEnd.Token)).ConfigureAwait(false);
+            await Task.WhenAny(attempt, Task.Delay(ProbeTimeout, attemptsEnd.Token)).ConfigureAwait(false);
         }
         while (attempts.Count < addresses.Length && !attemptsEnd.IsCancellationRequested);
         try { await Task.WhenAll(attempts).ConfigureAwait(false); }

@@ -19,13 +19,17 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
     public Envelope Envelope => envelope;
     public bool IsChange => isChange;
 
+    /// <summary>The address of the server to which the request was last sent; null before that.</summary>
+    public Uri? Server { get; private set; }
+
     bool IsTooOldToRepeat => SteadyClock.Instance.GetElapsedTime(startTimestamp) > maxRepeatTime;
 
-    public void MarkSent()
+    public void MarkSent(Uri server)
     {
         if (IsTooOldToRepeat || Interlocked.CompareExchange(ref state, Sent, NotSent) == GivenUp)
             throw new OperationCanceledException("the request has been given up");
         sendCount++;
+        Server = server;
     }
 
     /// <summary>
