@@ -54,6 +54,11 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// </summary>
     public required Func<string> DescribeDatabase { get; init; }
 
+    /// <summary>
+    /// Returns whether the database file was damaged after the start. The next start replaces it by its backup copy.
+    /// </summary>
+    public required Func<bool> IsDatabaseDamaged { get; init; }
+
     /// <summary>The replacement of a damaged database, or null if nothing was damaged.</summary>
     public Damage? Damage => database.Damage;
 
@@ -113,7 +118,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var seedRows = new SeedRows(store, dataFolder, edition,
             hasShop: options.HasStandIns || edition.Payment != "empty");
         var roomStore = new RoomStore(database, options.Clock);
-        bool isNew = false;
+        bool isNew = false, isDamaged = false;
         var databaseStart = new SharedAttempt(() => database.RunOrExplain(
             () => Retry.Run(PrepareDatabase, attempts: int.MaxValue, canRetry: IsStarting)));
         _ = databaseStart.Run();
@@ -161,7 +166,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         return new(database, store, settlements, databaseStart, Close)
         {
             Address = address, Log = log, Ready = ready,
-            DescribeDatabase = () => database.Name + (isNew ? " is new and empty" : " contains the players' data")
+            DescribeDatabase = () => database.Name + (isNew ? " is new and empty" : " contains the players' data"),
+            IsDatabaseDamaged = () => isDamaged
         };
 
         async Task StartBackgroundTasks()
@@ -239,8 +245,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         bool ReportOutage(Exception exception)
         {
             if (database.ExplainOutage(exception) is not { } reason) return false;
-            if (!databaseMonitor!.ReportFailure(reason)) return true;
-            if (database.IsDamage(exception)) return true;
+            bool isDamage = database.IsDamage(exception);
+            if (isDamage) isDamaged = true;
+            if (!databaseMonitor!.ReportFailure(reason) || isDamage) return true;
             _ = WaitForDatabase();
             // Log timeouts as well: perhaps only this query is slow.
             return exception.GetBaseException() is not TimeoutException;

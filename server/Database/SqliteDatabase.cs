@@ -70,7 +70,7 @@ sealed class SqliteDatabase : Database
         Full => "its disk is full",
         Unreadable => "its disk doesn't work, or is full",
         Forbidden or ReadOnly or CantOpen => NoPermission,
-        _ when IsDamage(exception) => SqliteFile.RestartAdvice,
+        _ when IsDamage(exception) => "it is damaged. Restart the server, which then uses the backup copy",
         _ => null
     };
 

@@ -22,8 +22,6 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
     public static bool IsDamage(Exception exception) =>
         exception is SqliteException { SqliteErrorCode: Corrupt or NoDatabase };
 
-    public const string RestartAdvice = "it is damaged. Restart the server, which then uses the backup copy";
-
     static readonly TimeSpan backupInterval = TimeSpan.FromHours(6);
 
     string BackupPath => file + ".copy";
@@ -182,8 +180,11 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         catch (SqliteException) { return 0; }
     }
 
-    /// <summary>Free bytes that must remain after a copy, because players continue to write.</summary>
-    const long MinFreeBytes = 256 << 20;
+    /// <summary>
+    /// Returns how many free bytes must remain after a copy, because players continue to write. The small database of a
+    /// single player needs little.
+    /// </summary>
+    static long GetReservedBytes(long databaseSize) => Math.Min(10 * databaseSize, 256 << 20);
 
     /// <summary>
     /// Makes a backup copy. If the disk has too little space or the copy fails, the earlier copy stays and the partial
@@ -191,6 +192,8 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
     /// </summary>
     public async Task BackUp()
     {
+        // Another server that uses the database makes the copy. Both would write to the same temporary file.
+        if (!Reserve()) return;
         // A backup may be dated in the future if the clock was wrong, so compare the absolute age.
         if (File.Exists(BackupPath))
         {
@@ -200,14 +203,14 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         string next = BackupPath + ".next";
         File.Delete(next);
         long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length);
-        long needed = size + MinFreeBytes;
+        long needed = size + GetReservedBytes(size);
         long free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
         if (free < needed)
             throw new IOException($"the backup needs {needed >> 20} MB, but only {free >> 20} MB are free");
         CreatePrivate(next);
         await using var connection = new SqliteConnection(connectionString);
         await connection.OpenAsync();
-        if (!await IsIntact(connection)) throw new IOException(RestartAdvice);
+        if (!await IsIntact(connection)) throw new SqliteException("the file is damaged", Corrupt);
         long backupCount = await connection.ExecuteScalarAsync<long>("pragma user_version");
         await connection.ExecuteAsync($"pragma user_version = {backupCount + 1}");
         try { await connection.ExecuteAsync("vacuum into @next", new { next }); }

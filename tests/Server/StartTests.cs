@@ -1,6 +1,7 @@
 using System.Collections.Concurrent;
 using System.Text.RegularExpressions;
 using Dapper;
+using Microsoft.Data.Sqlite;
 using Npgsql;
 
 namespace Velmora.Server.Tests;
@@ -116,6 +117,33 @@ public sealed class StartTests
             else File.Delete(path);
             await player.SignIn(DeviceKey.Create(), isNew: true);
             await Wait.For(server.Ready);
+        }
+        folder.Delete(true);
+    }
+
+    /// <summary>The client asks the player to restart it if its own server reports this.</summary>
+    [Fact]
+    public async Task Server_notices_that_its_database_is_damaged_while_it_runs()
+    {
+        var folder = Directory.CreateTempSubdirectory("velmora");
+        string file = Path.Combine(folder.FullName, "test.db");
+        await using (var server = await VelmoraServer.Start(new() { Database = file, Log = static _ => { } }))
+        {
+            await using var player = new Connection(server.Address)
+            {
+                Clock = FairClock.Read, RequestTimeout = Wait.Timeout
+            };
+            await player.SignIn(DeviceKey.Create(), isNew: true);
+            Assert.False(server.IsDatabaseDamaged());
+            SqliteConnection.ClearAllPools();               // moves all changes into the file
+            const int PageSize = 4096;
+            using (var stream = File.Open(file, FileMode.Open, FileAccess.Write, FileShare.ReadWrite))
+            {
+                stream.Position = PageSize;
+                stream.Write(new byte[stream.Length - PageSize]);
+            }
+            await player.AssertRefused(CloudError.InternalError, new LoadPlayer());
+            Assert.True(server.IsDatabaseDamaged());
         }
         folder.Delete(true);
     }

@@ -84,6 +84,13 @@ public static class Cloud
     }
 
     /// <summary>
+    /// Whether the local server's database file was damaged while the client was running. The next start of the client
+    /// replaces it by its backup copy.
+    /// </summary>
+    public static bool IsSaveDamaged =>
+        ownServer.Value is { IsCompletedSuccessfully: true } server && server.Result.IsDatabaseDamaged();
+
+    /// <summary>
     /// Returns how the local server's database file was damaged. Null if it wasn't damaged, or if an earlier call has
     /// returned the damage.
     /// </summary>

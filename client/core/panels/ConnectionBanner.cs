@@ -57,7 +57,7 @@ public sealed class ConnectionBanner : Component
         if (isInFront) CountUnsavedSettings(time);
         var connectivity = Cloud.Connectivity;
         band.Visible = isInFront && (connectivity.IsOffline || connectivity.IsInLoginQueue
-            || connectivity.IsUnableToSave || HasUnsavedSettings);
+            || connectivity.IsUnableToSave || HasUnsavedSettings || Cloud.IsSaveDamaged);
         if (!band.Visible) return;
         band.Position.Y = Top;
         band.Text = ChooseText();
@@ -69,6 +69,7 @@ public sealed class ConnectionBanner : Component
 
     string ChooseText()
     {
+        if (Cloud.IsSaveDamaged) return MenuManager.Localization("你的存档损坏了，请重新打开游戏");
         int pendingCount = Outbox.Instance.PendingChanges.Count;
         if (Cloud.Connectivity.IsInLoginQueue) return MenuManager.Localization("现在人很多，马上轮到你");
         if (Cloud.Connectivity.BlockedPort is { } port)

@@ -111,6 +111,26 @@ public sealed class DatabaseTests
     }
 
     [Fact]
+    public async Task Only_one_of_two_servers_copies_their_database()
+    {
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string file = Path.Combine(folder, "test.db");
+        await using (var secondDatabase = Server.Database.Create(file))
+        {
+            await using (var firstDatabase = Server.Database.Create(file))
+            {
+                await firstDatabase.Initialize();
+                await secondDatabase.Initialize();
+                await secondDatabase.BackUp();
+                Assert.False(File.Exists(file + ".copy"));
+            }
+            await secondDatabase.BackUp();
+            Assert.True(File.Exists(file + ".copy"));
+        }
+        Directory.Delete(folder, true);
+    }
+
+    [Fact]
     public async Task Database_that_is_damaged_while_it_runs_keeps_its_copy_and_asks_for_a_restart()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -134,7 +154,7 @@ public sealed class DatabaseTests
         var exception = await Assert.ThrowsAsync<IOException>(() => database.RunOrExplain(() =>
             database.Read(c => c.QueryAsync<string>("select text from note"))));
         Assert.Contains("Restart the server", exception.Message);
-        await Assert.ThrowsAnyAsync<Exception>(database.BackUp);
+        Assert.True(database.IsDamage(await Assert.ThrowsAnyAsync<Exception>(database.BackUp)));
         Assert.Equal(content, File.ReadAllBytes(copy));
     }
 
