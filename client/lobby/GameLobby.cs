@@ -264,7 +264,7 @@ public sealed class GameLobby : IRoomListener
             Search = new(this);
             Search.Begin(search, isFromTeamRoom: last is LobbyState.Team);
         }
-        if (state is LobbyState.Home { Why: var reason }) ShowToast(reason);
+        if (state is LobbyState.Home { Why: var reason }) ShowReason(reason);
         NotifyChanged();
     }
 
@@ -298,21 +298,30 @@ public sealed class GameLobby : IRoomListener
     public void OnRefused(string reason)
     {
         if (State is LobbyState.Match) return;
-        if (State is LobbyState.Home or LobbyState.List) ShowToast(reason);
+        if (State is LobbyState.Home or LobbyState.List) ShowReason(reason);
         else if (Facts.Place.GetPrevious() is LobbyState.List list)
         {
-            ShowToast(reason);
+            ShowReason(reason);
             Facts = Facts.GoTo(list);
         }
         else Facts = Facts.GoTo(new LobbyState.Home(reason));                           // shows the reason
-        ShowUpdateIfRequired(reason);
     }
 
-    /// <summary>If the client is outdated, shows where to get the new version.</summary>
-    void ShowUpdateIfRequired(string reason)
+    /// <summary>
+    /// Shows why the player can't go on. If the versions of client and server differ, a dialog says which one is older,
+    /// and where to get the new version.
+    /// </summary>
+    void ShowReason(LocalizedText reason)
     {
-        if (reason == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home)
-            _ = Cloud.RunAndLogErrors(() => VersionCheck.ShowUpdateRequired(home));
+        if (reason.Term == ErrorTexts.Outdated && App?.Scenes.Find<MainMenu>() is { } home)
+            _ = Cloud.RunAndLogErrors(ShowVersionRefusal);
+        else ShowToast(reason);
+
+        async Task ShowVersionRefusal()
+        {
+            bool isExplained = await VersionCheck.ShowUpdateRequired(home);
+            if (!isExplained) ShowToast(reason);
+        }
     }
 
     /// <summary>
@@ -418,8 +427,7 @@ public sealed class GameLobby : IRoomListener
     public void LeaveFailedMatch(LocalizedText reason, bool isOver)
     {
         Leave(isOver && Facts.Place is LobbyState.Team { HasTeamRoom: true } ? Facts.Place : null);
-        ShowToast(reason);
-        ShowUpdateIfRequired(reason.Term);
+        ShowReason(reason);
     }
 
     /// <summary>

@@ -43,16 +43,21 @@ static class VersionCheck
         return false;
     }
 
-    /// <summary>Asks players to update if the server was updated while they played.</summary>
-    public static Task ShowUpdateRequired(Scene scene) => ShowLateRefusal(scene.App,
+    /// <summary>
+    /// Asks players to update if the server was updated while they played. If the server is older, says so.
+    /// </summary>
+    /// <returns>false if the server accepts this version or doesn't respond</returns>
+    public static Task<bool> ShowUpdateRequired(Scene scene) => ShowLateRefusal(scene.App,
         TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel));
 
     /// <summary>Asks players to update in whichever scene they are by the time the server responds.</summary>
-    static async Task ShowLateRefusal(App app, Task<CloudResult?> request)
+    /// <returns>whether the server has refused this version</returns>
+    static async Task<bool> ShowLateRefusal(App app, Task<CloudResult?> request)
     {
         var response = await request;
-        if (response is { code: not 0 } refusal && app.Scenes.All is [.., var scene])
-            ShowRefusal(scene, refusal, "取消", static () => { });
+        if (response is not { code: not 0 } refusal || app.Scenes.All is not [.., var scene]) return false;
+        ShowRefusal(scene, refusal, "取消", static () => { });
+        return true;
     }
 
     static void ShowRefusal(Scene scene, CloudResult refusal, string leaveLabel, Action leave, Action? onClosed = null)

@@ -112,7 +112,7 @@ public sealed class MatchEntryTests
         const string health = "\"Health\": { \"Value\": ";
         data.Replace("heroes/dianmao/hero.json", health, health + "1");
         await device.Server.Restart(data: data.Root);
-        await device.Until(() => Menu.IsAtHome && device.HasShown(ErrorTexts.Outdated));
+        await WaitForUpdateDialog(device);
     });
 
     [Fact]
@@ -124,6 +124,14 @@ public sealed class MatchEntryTests
         await device.Until(() => Menu.IsAtHome && device.HasShown(ErrorTexts.Outdated));
     });
 
+    /// <summary>Waits until a dialog at home asks the player to update. A short message would repeat it.</summary>
+    static async Task WaitForUpdateDialog(TestDevice device)
+    {
+        await device.Until(() => Menu.IsAtHome && Menu.popUp is { IsShown: true } dialog
+            && dialog.Node.Find<Widget>("message").Text.StartsWith(ErrorTexts.Outdated));
+        Assert.False(device.HasShown(ErrorTexts.Outdated));
+    }
+
     /// <summary>Nobody with the new rules would meet this player.</summary>
     [Fact]
     public void Player_in_a_team_room_is_asked_to_update_after_the_server_was_updated() =>
@@ -134,7 +142,7 @@ public sealed class MatchEntryTests
         const string Health = "\"Health\": { \"Value\": ";
         data.Replace("heroes/dianmao/hero.json", Health, Health + "1");
         await device.Server.Restart(data: data.Root);
-        await device.Until(() => Menu.IsAtHome && device.HasShown(ErrorTexts.Outdated));
+        await WaitForUpdateDialog(device);
     });
 
     [Fact]
