@@ -313,8 +313,8 @@ public sealed partial class ChatView()
         int nameLength = nickname.Length, textLength = ChatItem.CountFitting(line.Text);
         while (true)
         {
-            label.Text = tag + PlayerText.ToSingleLine(nickname, nameLength) + ":"
-                + PlayerText.ToSingleLine(line.Text, textLength);
+            label.Text = string.Format(MenuManager.Localization("{0}{1}:{2}"), tag,
+                PlayerText.ToSingleLine(nickname, nameLength), PlayerText.ToSingleLine(line.Text, textLength));
             if (label.FitsText()) return;
             if (nameLength > MinShownLength) nameLength--;
             else
