@@ -239,11 +239,11 @@ public sealed class GameLobby : IRoomListener
         bool isTeamRoom = LobbyState.Team.IsKey(seat.For);
         Facts = Facts.Report(isTeamRoom ? RoomActivity.OfTeamRoom(room.Name, room.Properties)
             : RoomActivity.OfCustomRoom(room.Name, room.Properties, OwnId), OwnId);
-        // The room's last report still had friends in the match.
-        bool haveFriendsReturned = seat.Activity is { IsTeam: true }
-            && Facts.Seat?.FindActivity(OwnId) is { IsTeam: false }
-            && room.Players.Any(static player => player is { IsLocal: false, IsInactive: false });
-        if (haveFriendsReturned && Facts.IsShowingResult) ShowToastAnywhere("好友回到房间了，在等你");
+        if (!Facts.IsShowingResult || Facts.Seat?.FindActivity(OwnId) is not { } match) return;
+        // The room's last report still had these friends in the match.
+        var returnedFriends = seat.Activity?.Players.Except(match.Players) ?? [];
+        if (returnedFriends.Any(friend => room.FindPlayer(friend) is { IsInactive: false }))
+            ShowToastAnywhere("好友回到房间了，在等你");
     }
 
     /// <summary>Called when the player begins to do something else.</summary>

@@ -183,23 +183,24 @@ public sealed class TeamRoomTests
         await device.Until(() => device.RequestNames.Contains(nameof(LeaveMatch)));
     });
 
-    /// <summary>Enters a match with a friend who plays it on a device that the test doesn't simulate.</summary>
-    static async Task<(string TeamRoom, TestFriend Friend)> EnterMatchWithFriend(TestDevice device)
+    /// <summary>Enters a match with friends who play it on devices that the test doesn't simulate.</summary>
+    static async Task<(string TeamRoom, TestFriend[] Friends)> EnterMatchWithFriends(TestDevice device, int friendCount)
     {
         string teamRoom = await OpenTeamRoom(device, matchCount: 0);
-        var friend = await InviteFriend(device, matchCount: 0);
-        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        var friends = new TestFriend[friendCount];
+        for (int i = 0; i < friendCount; i++) friends[i] = await InviteFriend(device, matchCount: 0);
+        await device.Until(() => Menu.Team.Seats.Count(static seat => seat != null) == friendCount + 1);
         Menu.Team.OnStartMatching();
         await device.Until(static () => RunningMatches.Current != null);
-        return (teamRoom, friend);
+        return (teamRoom, friends);
     }
 
     [Fact]
     public void Leader_can_go_on_without_a_friend_who_stays_in_the_last_match() => TestDevice.Play(async device =>
     {
-        var (_, friend) = await EnterMatchWithFriend(device);
+        var (_, friends) = await EnterMatchWithFriends(device, friendCount: 1);
         GameManager.Leave(device.Screen.App, CurrentLobby.FindTeamRoom());
-        await device.Until(() => Menu.Team.MissingFriends.Contains(friend.Id));
+        await device.Until(() => Menu.Team.MissingFriends.Contains(friends[0].Id));
         await device.Press("startMatchingBnt");
         Assert.False(Menu.isMatching);
         await device.Press("confirmLabel");
@@ -207,13 +208,18 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Player_who_looks_at_the_results_is_told_that_their_friends_are_waiting() =>
+    public void Player_who_looks_at_the_results_is_told_of_each_friend_who_waits_for_them() =>
         TestDevice.Play(async device =>
     {
-        var (teamRoom, friend) = await EnterMatchWithFriend(device);
+        var (teamRoom, friends) = await EnterMatchWithFriends(device, friendCount: 2);
         CurrentLobby.Facts = CurrentLobby.Facts.EndMatch();
-        await friend.Update(teamRoom, new() { { RoomProperties.Match, CurrentLobby.Facts.Seat!.Activity!.Match } });
-        await device.Until(() => device.HasShown("好友回到房间了，在等你"));
+        string match = CurrentLobby.Facts.Seat!.Activity!.Match;
+        string message = MenuManager.Localization("好友回到房间了，在等你");
+        for (int i = 0; i < friends.Length; i++)
+        {
+            await friends[i].Update(teamRoom, new() { { RoomProperties.Match, match } });
+            await device.Until(() => device.Screen.ShownMessages.Count(text => text == message) == i + 1);
+        }
     });
 
     /// <summary>Both friends confirm the match, but four strangers don't.</summary>
