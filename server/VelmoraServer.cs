@@ -230,6 +230,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             var before = options.Clock.GetUtcNow().UtcDateTime;
             if (await database.GetUtcTime() is not { } databaseTime) return;
             var after = options.Clock.GetUtcNow().UtcDateTime;
+            roomStore.FollowTime(databaseTime);
             // The query may take long, so any time between the two is right.
             var difference = TimeSpan.Zero;
             if (databaseTime < before) difference = before - databaseTime;

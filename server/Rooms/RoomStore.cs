@@ -16,6 +16,12 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>Milliseconds after which a closed room is deleted.</summary>
     const long ClosedRoomLifetime = 300_000;
 
+    /// <summary>
+    /// How many milliseconds <see cref="FollowTime"/> moves the time at once. With large steps, players would look
+    /// disconnected.
+    /// </summary>
+    const long MaxTimeStep = 1000;
+
     /// <summary>How long an unused room is kept. Players who return later don't find it any more.</summary>
     public static readonly TimeSpan RoomLifetime = TimeSpan.FromMilliseconds(3 * Limits.MaxRoomWaitMilliseconds);
 
@@ -57,12 +63,22 @@ sealed class RoomStore(Database database, TimeProvider clock)
     {
         if (await database.GetUtcTime() is { } sharedTime)
         {
-            startTime += new DateTimeOffset(sharedTime, TimeSpan.Zero).ToUnixTimeMilliseconds() - Now;
+            startTime += GetDifference(sharedTime);
             return;
         }
         long? lastChange = await database.Read(c => c.ExecuteScalarAsync<long?>("select max(changed) from room"));
         startTime += Math.Max((lastChange ?? 0) - Now, 0);
     }
+
+    /// <summary>
+    /// Moves <see cref="Now"/> a small step towards the time of the shared database. If that clock was corrected,
+    /// servers that start later use the new time, and could take the rooms of this server for abandoned ones.
+    /// </summary>
+    public void FollowTime(DateTime sharedTime) =>
+        startTime += Math.Clamp(GetDifference(sharedTime), -MaxTimeStep, MaxTimeStep);
+
+    /// <summary>Returns how far a time in UTC is ahead of <see cref="Now"/>, in milliseconds.</summary>
+    long GetDifference(DateTime utcTime) => new DateTimeOffset(utcTime, TimeSpan.Zero).ToUnixTimeMilliseconds() - Now;
 
     public Task<StoredRoom?> Load(string id) =>
         database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>(

@@ -527,6 +527,22 @@ public sealed class RoomTests
         Assert.NotNull(await store.Load("right"));
     }
 
+    /// <summary>Servers that start after the correction use the new time, and rooms move between all servers.</summary>
+    [Theory, InlineData(-30), InlineData(30)]
+    public void Running_server_follows_the_corrected_clock_of_a_shared_database_in_small_steps(int seconds)
+    {
+        var clock = new Clock();
+        var store = new RoomStore(null!, clock);
+        var correctedTime = clock.GetUtcNow().AddSeconds(seconds);
+        for (int minute = 0; minute < 40; minute++)
+        {
+            long lastTime = store.Now;
+            store.FollowTime(correctedTime.UtcDateTime);
+            Assert.InRange(Math.Abs(store.Now - lastTime), 0, 1000);
+        }
+        Assert.Equal(correctedTime.ToUnixTimeMilliseconds(), store.Now);
+    }
+
     [SqliteFact]                                            // servers that share a database take its time
     public async Task Player_who_stays_away_loses_their_seat_although_the_clock_was_ahead_before_a_restart()
     {
