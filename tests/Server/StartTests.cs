@@ -135,7 +135,11 @@ public sealed class StartTests
             };
             await player.SignIn(DeviceKey.Create(), isNew: true);
             Assert.False(server.IsDatabaseDamaged());
-            SqliteConnection.ClearAllPools();               // moves all changes into the file
+            // Moves all changes from SQLite's log into the file, unless the server is using the database at this moment.
+            await using (var connection = new SqliteConnection($"Data Source={file}"))
+                await Wait.Until(async () =>
+                    await connection.ExecuteScalarAsync<int>("pragma wal_checkpoint(truncate)") == 0);
+            SqliteConnection.ClearAllPools();               // the server reads the file again
             const int PageSize = 4096;
             using (var stream = File.Open(file, FileMode.Open, FileAccess.Write, FileShare.ReadWrite))
             {
