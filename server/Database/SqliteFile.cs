@@ -17,7 +17,7 @@ public sealed record Damage(string? DamagedFile, DateTime? BackupTime);
 /// </summary>
 sealed class SqliteFile(string file, string connectionString) : IDisposable
 {
-    const int Corrupt = 11, NoDatabase = 26;
+    const int Corrupt = 11, Constraint = 19, NoDatabase = 26;
 
     public static bool IsDamage(Exception exception) =>
         exception is SqliteException { SqliteErrorCode: Corrupt or NoDatabase };
@@ -135,10 +135,28 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
             await using var connection = new SqliteConnection(connectionString);
             await connection.OpenAsync();
             if (!await IsIntact(connection)) return Content.Damaged;
+            if (new FileInfo(path).Length < MaxCheckedIndexBytes) await RepairIndexes(connection);
             return await connection.ExecuteScalarAsync<int>("select count(*) from sqlite_master") == 0
                 ? Content.None : Content.Intact;
         }
-        catch (SqliteException exception) when (IsDamage(exception)) { return Content.Damaged; }
+        // A constraint fails if a damaged index has let a row be added twice.
+        catch (SqliteException exception) when (IsDamage(exception) || exception.SqliteErrorCode == Constraint)
+        {
+            return Content.Damaged;
+        }
+    }
+
+    /// <summary>Size of a database from which the check of its indexes would delay the start too long.</summary>
+    const long MaxCheckedIndexBytes = 64 << 20;
+
+    /// <summary>
+    /// Creates the indexes again if they don't fit their tables. <see cref="IsIntact"/> doesn't notice that, but changes
+    /// would fail.
+    /// </summary>
+    static async Task RepairIndexes(SqliteConnection connection)
+    {
+        if (await connection.ExecuteScalarAsync<string>("pragma integrity_check(1)") == "ok") return;
+        await connection.ExecuteAsync("reindex;");      // Dapper takes a single word for the name of a procedure
     }
 
     static async Task<bool> IsIntact(SqliteConnection connection) =>
