@@ -170,15 +170,17 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Theory]
-    [InlineData(true)]
-    [InlineData(false)]
-    public void Tutorial_lets_Esc_close_the_scoreboard_while_the_teacher_explains_it(bool isAtOnce)
+    [InlineData(true, 0)]
+    [InlineData(false, 0)]
+    [InlineData(false, 2)]
+    public void Tutorial_lets_Esc_close_the_scoreboard_while_the_teacher_explains_it(bool isAtOnce, int page)
     {
         CompleteLessons(8);
         match.RunUntil(() => match.Scene.Root.Find("lesson8").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
         match.Scene.Root.GetComponentInChildren<MatchSettings>()!.Open();
         match.Scene.Root.GetComponentInChildren<MatchSettings>()!.Close();
         match.App.Stage.Tap("hiddenBtn");
+        match.Scene.Root.GetComponentInChildren<StatisticsView>()!.OnChangeToggle(page);
         if (isAtOnce)
         {
             TutorialEvents.OnTutorialFocus += (_, _) => match.App.Keys.PressKey(Key.Escape);
