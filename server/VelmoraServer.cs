@@ -155,7 +155,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var shutdownToken = web.Lifetime.ApplicationStopping;
         metrics.AddSources(() => players.Count, () => roomStore.RoomCount, () => relays.MatchCount,
             () => silo.IsDisconnected);
-        // Already now, because operators look for servers that can't join the others. StartBackgroundTasks adds more.
+        // Record the status before joining the other servers, because operators look for servers that can't join.
         var backgroundTasks = options.AcceptsRemoteClients ? RecordStatus() : Task.CompletedTask;
         await joinTask;              // the first player needs notifications from other servers
         await web.StartAsync();

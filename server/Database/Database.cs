@@ -62,7 +62,7 @@ abstract class Database : IAsyncDisposable
     /// <summary>Returns the SQL for a field's number. Its value is null if the field isn't a number.</summary>
     public abstract string NumberSql(string field);
 
-    /// <summary>Whether an exception is temporary, so that a retry can succeed.</summary>
+    /// <summary>Returns whether an exception is temporary, so that a retry can succeed.</summary>
     public virtual bool IsTransient(Exception exception) =>
         exception is DbException { IsTransient: true } or CloudException { IsTransient: true };
 
@@ -75,8 +75,8 @@ abstract class Database : IAsyncDisposable
     public abstract string? ExplainOutage(Exception exception);
 
     /// <summary>
-    /// Whether an exception means that the database file is damaged. It stays so until the server restarts, although
-    /// some requests may succeed.
+    /// Returns whether an exception means that the database file is damaged. It stays so until the server restarts,
+    /// although some requests may succeed.
     /// </summary>
     public virtual bool IsDamage(Exception exception) => false;
 

@@ -68,7 +68,8 @@ sealed class DatabaseCleanup(Database database, RowStore store, RoomStore roomSt
             return (0, 0);
         }
         long lastTime = row.Read<CleanupTime>().time, maxChange = (long)maxStep.TotalMilliseconds;
-        // Also back in small steps. After some minutes in 1970, it would otherwise need more than a year to return.
+        // The time also goes back in small steps. Otherwise, if the clock showed 1970 for some minutes, the time would
+        // need more than a year to return.
         long time = Math.Clamp(clockTime, lastTime - maxChange, lastTime + maxChange);
         await store.Replace(transaction, row, new CleanupTime(time));
         return (lastTime, Math.Min(clockTime, time));

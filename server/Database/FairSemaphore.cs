@@ -52,8 +52,15 @@ sealed class FairQueue<T>
             if (caller.Requests.Count > 1) return;
             double earliestStart = isAccountOverQuota ? virtualTime + MinCost : virtualTime;
             caller.VirtualStart = Math.Max(caller.VirtualStart, earliestStart);
-            queue.Enqueue(caller, (caller.VirtualStart, nextOrder++));
+            Enqueue(caller);
         }
+    }
+
+    /// <summary>Queues a caller behind all others whose turn comes at the same time.</summary>
+    void Enqueue(Caller caller)
+    {
+        queue.Enqueue(caller, (caller.VirtualStart, nextOrder));
+        nextOrder++;
     }
 
     /// <summary>Returns how many requests of a caller are waiting.</summary>
@@ -79,7 +86,7 @@ sealed class FairQueue<T>
                 caller.VirtualStart += MinCost;
                 key = caller.QuotaKey;
                 request = caller.Requests.Dequeue();
-                if (caller.Requests.Count > 0) queue.Enqueue(caller, (caller.VirtualStart, nextOrder++));
+                if (caller.Requests.Count > 0) Enqueue(caller);
                 return true;
             }
             callers.Clear();

@@ -38,7 +38,7 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
     /// <returns>Null if the file is intact, or if it is new.</returns>
     public async Task<Damage?> Repair()
     {
-        var content = await Inspect(file, connectionString);
+        var content = await InspectAndRepairIndexes(file, connectionString);
         string timestamp = $"{DateTime.Now:yyyyMMdd-HHmmss}";
         if (content == Content.Intact)
         {
@@ -46,7 +46,7 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
             return null;
         }
         SqliteConnection.ClearAllPools();
-        var backupContent = await Inspect(BackupPath, GetConnectionString(BackupPath));
+        var backupContent = await InspectAndRepairIndexes(BackupPath, GetConnectionString(BackupPath));
         if (content == Content.None && backupContent == Content.None) return null;
         // A computer without a battery may have the same time after each start.
         string damagedFile = FileReplacement.FindFreeName($"{file}.damaged-{timestamp}");
@@ -57,7 +57,8 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         foreach (string suffix in (string[])["-wal", "-shm"])
             if (File.Exists(file + suffix)) File.Move(file + suffix, damagedFile + suffix);
         CreatePrivate(file);
-        // In one step. If the server were killed without a file in this place, nobody would know that it was damaged.
+        // Replace the file in one step. If the server were killed while there is no file, nobody would know that it was
+        // damaged.
         if (backupContent == Content.Intact) FileReplacement.Commit(newFile, file, damagedFile);
         else File.Move(file, damagedFile);
         if (content == Content.None) File.Delete(damagedFile);
@@ -125,7 +126,7 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         DataSource = path, Mode = SqliteOpenMode.ReadWrite, Pooling = false
     }.ToString();
 
-    static async Task<Content> Inspect(string path, string connectionString)
+    static async Task<Content> InspectAndRepairIndexes(string path, string connectionString)
     {
         // Don't let SQLite open an empty file, because it would delete the changes that are stored beside it.
         if (!File.Exists(path) || new FileInfo(path).Length == 0) return Content.None;
@@ -150,8 +151,8 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
     const long MaxCheckedIndexBytes = 64 << 20;
 
     /// <summary>
-    /// Creates the indexes again if they don't fit their tables. <see cref="IsIntact"/> doesn't notice that, but changes
-    /// would fail.
+    /// Creates the indexes again if they don't fit their tables. <see cref="IsIntact"/> doesn't notice that, but
+    /// changes would fail.
     /// </summary>
     static async Task RepairIndexes(SqliteConnection connection)
     {

@@ -353,7 +353,7 @@ sealed class NetworkMatch(string id, byte[] key, int playerCount, int startDelay
         client.HasSentHistory = isLastPart;
         client.ReceivedHistory.Write(packet.GetRemainingBytesSpan());
         if (client.ReceivedHistory.Length > MaxHistoryBytes) throw new InvalidDataException("the history is too long");
-        if (!client.HasSentHistory) return;
+        if (!isLastPart) return;
         byte[] history = client.ReceivedHistory.ToArray();
         client.ReceivedHistory = new();
         if (history.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
@@ -589,7 +589,7 @@ sealed class MatchClient(NetworkMatch match, LiteNetPeer peer, MatchPass pass)
     /// </summary>
     public ulong Challenge { get; } = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(sizeof(ulong)));
 
-    /// <summary>Whether the other connection has the same player and seat.</summary>
+    /// <summary>Returns whether the other connection has the same player and seat.</summary>
     public bool HasSameSeat(MatchClient other) => other.AccountId == AccountId && other.Slot == Slot;
 
     /// <summary>The number of ticks that the client had when it connected.</summary>

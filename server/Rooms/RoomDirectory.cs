@@ -216,8 +216,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         // Nobody waits for a player who was drawn alone.
         if (summary.DrawnMatch is { Players.Length: > 1 } match && room?.Summary.DrawnMatch == null)
             foreach (string accountId in match.Players) drawnMatches[accountId] = (summary.Name, match.Time);
-        if (room != null) searcherCounter.AddOrRemove(room.Summary, isAdded: false);
         // First remove what the room's last summary has added.
+        if (room != null) searcherCounter.AddOrRemove(room.Summary, isAdded: false);
         foreach (var seat in room?.Summary.Seats ?? [])
         {
             if (!roomsByPlayer.TryGetValue(seat.User, out var userRooms)) continue;
@@ -226,14 +226,16 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         if (summary.IsClosed)
         {
-            if (!rooms.Remove(summary.Name)) return;
-            room!.Summary = summary;                    // players may be about to enter it
+            if (room == null) return;
+            rooms.Remove(summary.Name);
+            room.Summary = summary;                     // players may be about to enter it
             UpdateOpenRooms(room);
             return;
         }
         if (room == null)
         {
-            room = new(++roomCount, summary);
+            roomCount++;
+            room = new(roomCount, summary);
             rooms[summary.Name] = room;
         }
         room.Summary = summary;
@@ -345,7 +347,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         string name = Guid.NewGuid().ToString();
         var summary = new RoomSummary(name, name, StateNumber: 0, IsClosed: false, isForOthers, search,
             options.MaxPlayers, options.GetListedProperties(options.Properties), IpAddress: "", []);
-        var room = new Room(++roomCount, summary);
+        roomCount++;
+        var room = new Room(roomCount, summary);
         rooms[name] = room;
         return room;
     }

@@ -118,7 +118,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     string[] blockedMembers = [];
 
     /// <summary>Bytes that were stored and sent for the current request.</summary>
-    int charactersMoved;
+    int movedBytes;
 
     /// <summary>
     /// Notifications that haven't been sent yet, one or more for each server; null if there are none.
@@ -165,33 +165,33 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// </summary>
     async Task<RoomResponse<T>> Handle<T>(Func<Task<T>> handler)
     {
-        charactersMoved = 0;
+        movedBytes = 0;
         try
         {
             await Load();
             T result;
             try { result = await handler(); }
             finally { await Save(); }                       // the handler may have changed the room before it failed
-            return new(result, null, charactersMoved);
+            return new(result, null, movedBytes);
         }
         catch (CloudException exception)
         {
-            return new(default, new(exception.Code, exception.Message), charactersMoved);
+            return new(default, new(exception.Code, exception.Message), movedBytes);
         }
         catch (DbException)
         {
-            return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), charactersMoved);
+            return new(default, new(CloudError.TryLater, "the database is temporarily unavailable"), movedBytes);
         }
     }
 
     async Task Save()
     {
-        // Without the time, the room couldn't be stored before, and will be loaded again.
+        // If the time is unknown, the last change couldn't be stored. The next request loads the room again.
         if (room is not { IsChanged: true } currentRoom || storedAt is not { } lastStored) return;
         bool isClosed = currentRoom.IsExpired(store.Now);
         storedAt = null;                                    // unknown until the database has confirmed the change
         string? data = isClosed ? null : JsonSerializer.Serialize(currentRoom, CloudJson.Options);
-        charactersMoved += Encoding.UTF8.GetByteCount(data ?? "");
+        movedBytes += Encoding.UTF8.GetByteCount(data ?? "");
         storedAt = await store.Save(Key, lastStored, data)
             ?? throw new CloudException(CloudError.TryLater, "the room has moved to another server");
         currentRoom.IsChanged = false;
@@ -212,8 +212,9 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             .ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         if (!update.IsCompletedSuccessfully) return;
         currentRoom.IsListingOutdated = false;
-        (searcherCount, bool hasOlderRoom) = update.Result;
-        if (hasOlderRoom) currentRoom.Search!.RemoveAll(currentRoom, store.Now);
+        searcherCount = update.Result.SearcherCount;
+        // The teams then search again, and fill the older room first.
+        if (update.Result.HasOlderRoom) currentRoom.Search!.RemoveAll(currentRoom, store.Now);
     }
 
     void QueueNotifications(ServerRoom currentRoom)
@@ -227,7 +228,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
             var notification = new RoomNotification(currentRoom.CreateState(group.First()));
             string json = JsonSerializer.Serialize(notification, CloudJson.Options);
             string[] members = [.. group.Select(static member => member.User)];
-            charactersMoved += Encoding.UTF8.GetByteCount(json) * players.CountDevices(members);
+            movedBytes += Encoding.UTF8.GetByteCount(json) * players.CountDevices(members);
             pendingNotifications.Add((group.Key.ServerAddress, members, json));
         }
         if (!isNotifying) _ = SendNotifications();
@@ -256,7 +257,10 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     {
         if (room is { Search: not null }) throw CreateError(JoinFailure.GameClosed, "players can't enter this room");
         if (IsTooOutdated(caller))
+        {
+            FindMember(caller)?.MarkDisconnected(store.Now);
             throw new CloudException(CloudError.Outdated, "the client's rules differ from this server's");
+        }
         var existingMember = room?.Find(caller.AccountId);
         if (existingMember is { HasLeft: false } && existingMember.IsSameClient(caller.Client))
         {
@@ -282,7 +286,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         bool isNew = room == null;
         var currentRoom = room ?? CreateRoom(creation!, caller.Nickname);
         var member = Join(currentRoom, caller, request, isNew);
-        return room!.CreateState(member, isNew);
+        return currentRoom.CreateState(member, isNew);
     });
 
     ServerRoom CreateRoom(RoomOptions creation, string creator) => new()
@@ -332,7 +336,7 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         member.RecordContact(store.Now);
         member.LastRequest = request.Number;
         currentRoom.AddMember(member);
-        room = currentRoom;
+        room = currentRoom;                         // a new room doesn't exist before its creator has been let in
         return member;
     }
 
@@ -412,11 +416,16 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
         return true;
     });
 
-    /// <summary>Returns the caller as a present member of the room. Throws if they have left it.</summary>
+    /// <summary>
+    /// Records that the caller is present, and returns their seat. Throws if they have left the room, or if their
+    /// client is too old for it.
+    /// </summary>
     RoomOccupant RequireMember(RoomCaller caller)
     {
-        if (IsTooOutdated(caller) || FindMember(caller) is not { HasLeft: false } member
-            || !member.IsSameClient(caller.Client))
+        var member = FindMember(caller);
+        bool isOutdated = IsTooOutdated(caller);
+        if (isOutdated) member?.MarkDisconnected(store.Now);
+        if (isOutdated || member is not { HasLeft: false } || !member.IsSameClient(caller.Client))
             throw new CloudException(CloudError.Gone, "this player isn't in the room any more");
         MarkPresent(member);
         if (member.ServerAddress != caller.ServerAddress)
@@ -430,14 +439,9 @@ sealed partial class RoomHost(RoomStore store, QuickStart quickStart, ConnectedP
     /// <summary>
     /// Returns whether the caller's client is too old for this room. Players may finish their match, but nobody with
     /// the current rules would meet them in the next one. Their client then looks for a server without the update, or
-    /// asks them to update. Meanwhile, they keep their seat, like players who have lost the connection.
+    /// asks them to update. Meanwhile, they must keep their seat, so mark them as disconnected.
     /// </summary>
-    bool IsTooOutdated(RoomCaller caller)
-    {
-        if (!caller.IsOutdated || room?.IsInMatch(caller.AccountId) == true) return false;
-        FindMember(caller)?.MarkDisconnected(store.Now);
-        return true;
-    }
+    bool IsTooOutdated(RoomCaller caller) => caller.IsOutdated && room?.IsInMatch(caller.AccountId) != true;
 
     /// <summary>Records that the member is present, even if they counted as away.</summary>
     void MarkPresent(RoomOccupant member)

@@ -70,7 +70,7 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
             string key = RememberRoom(await GetClientRules(request.Guest), request.Room, caller);
             return await RunInRoom(key, room => room.Update(caller, [.. request.Updates.Take(Limits.MaxRoomUpdates)]));
         });
-        // This server only knows its own players. If there are others, it assumes enough players for a match.
+        // This server only knows its own players. With several servers, it assumes that there are enough for a match.
         dispatcher.Handle<CountPlayers, int>(async (_, _) =>
             await silo.HasOtherServers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats
                 : SidePlanner.CountThatFit(players.Addresses.Select(SearcherReader.GetPersonalAddress)));
@@ -183,7 +183,8 @@ sealed class RoomService(Silo silo, ConnectedPlayers players, QuotaTracker quota
 
     async Task<RoomState> FindSeat(RoomCaller caller, string rules, JoinRoom request)
     {
-        for (string[] refusedRooms = []; ; )
+        string[] refusedRooms = [];
+        while (true)
         {
             // Players with other rules than the server's can only return to a room that they know.
             var route = rules != await GetServerRules() ? new(request.Name!, [], null, IsThere: true)

@@ -53,9 +53,9 @@ static class RoomWritePolicy
         {
             TeamSelectEntrance.SetTeam => currentSide,
             TeamSelectEntrance.SwitchTeam when wantedSide == PlayerProperties.SpectatorSide => wantedSide,
-            TeamSelectEntrance.SwitchTeam => wantedSide is 0 or 1 && HasSeat(wantedSide) ? wantedSide : currentSide,
-            _ when HasSeat(0) => 0,
-            _ when HasSeat(1) => 1,
+            TeamSelectEntrance.SwitchTeam => wantedSide is 0 or 1 && HasFreeSeat(wantedSide) ? wantedSide : currentSide,
+            _ when HasFreeSeat(0) => 0,
+            _ when HasFreeSeat(1) => 1,
             _ => PlayerProperties.SpectatorSide
         };
         return
@@ -65,7 +65,7 @@ static class RoomWritePolicy
             new(PlayerProperties.Entrance.Name, (int)TeamSelectEntrance.SetTeam)
         ];
 
-        bool HasSeat(int side)
+        bool HasFreeSeat(int side)
         {
             int otherCount = room.Members.Count(m =>
                 m != member && m.Properties.Get(PlayerProperties.Side, PlayerProperties.SpectatorSide) == side);
@@ -79,18 +79,18 @@ static class RoomWritePolicy
     /// </summary>
     public static Properties FilterRoomChange(ServerRoom room, RoomOccupant member, Properties changes, long now)
     {
+        var allowedForAll = new Properties();
         // All clients write the start time when they enter the match. The first write counts, but with the server's
         // time.
-        var start = new Properties();
         if (changes.Has(RoomProperties.StartTime) && room.Properties.Get(RoomProperties.HasStarted)
             && room.Properties.Get(RoomProperties.StartTime) == 0)
-            start.Add(RoomProperties.StartTime, now);
+            allowedForAll.Add(RoomProperties.StartTime, now);
         if (changes.Get(RoomProperties.HasStarted) && HasOpponentInDuel(room, member))
-            start.Add(RoomProperties.HasStarted, true);
-        if (member.Number != room.Master) return start;
-        var allowed = changes.Where(static p =>
+            allowedForAll.Add(RoomProperties.HasStarted, true);
+        if (member.Number != room.Master) return allowedForAll;
+        var allowedForMaster = changes.Where(static p =>
             p.Key != RoomProperties.StartTime.Name && p.Key != RoomProperties.Title.Name);
-        return [.. start, .. allowed];
+        return [.. allowedForAll, .. allowedForMaster];
     }
 
     /// <summary>

@@ -14,8 +14,8 @@ sealed class Matchmaker
     const int TesterWait = 10;
 
     /// <summary>
-    /// Seconds. The search is checked once a second, and a check that comes a little early still counts for the full
-    /// second.
+    /// Seconds by which a check may come too early and still start the match. Searches are only checked about once a
+    /// second, so the players would otherwise wait for a second more.
     /// </summary>
     const double EarlyTolerance = .5;
 
@@ -96,7 +96,8 @@ sealed class Matchmaker
     /// <param name="searchStart">when they began to search, in Unix milliseconds</param>
     public void Seat(ServerRoom room, SearchingPlayer[] team, long searchStart, long now, int searcherCount)
     {
-        if (GetStatus(room, team[0].Searcher.TeamRoom) != null || !MayEnter(room, team, searcherCount)) return;
+        bool isSeated = GetStatus(room, team[0].Searcher.TeamRoom) != null;
+        if (isSeated || !MayEnter(room, team, searcherCount)) return;
         foreach (var (accountId, searcher) in team)
         {
             var member = new RoomOccupant { User = accountId, SeatedAt = searchStart, Searcher = searcher };
@@ -176,9 +177,9 @@ sealed class Matchmaker
     /// <summary>Makes all teams search for another room, unless their match has started.</summary>
     public void RemoveAll(ServerRoom room, long now) => RemoveTeams(room, now, static _ => true);
 
-    void RemoveTeams(ServerRoom room, long now, Predicate<RoomOccupant> isMissing)
+    void RemoveTeams(ServerRoom room, long now, Predicate<RoomOccupant> mustLeave)
     {
-        foreach (var member in room.Members.FindAll(isMissing)) Remove(room, member.Searcher!.TeamRoom, now);
+        foreach (var member in room.Members.FindAll(mustLeave)) Remove(room, member.Searcher!.TeamRoom, now);
     }
 
     // ---- the start time
@@ -200,20 +201,20 @@ sealed class Matchmaker
         if (Mode == MatchModeType.LadderMatching) return false;
         if (playerCount == 1 && searcher.PlaysBotsOnly) return true;
         bool hasWaitedLong = waitedSeconds > MaxSeconds;
-        WidenSearch(players, playerCount, hasWaitedLong);
+        WidenSearch(players, hasWaitedLong);
         bool isForBeginners = Level == 1 || Level == 2 && playerCount == 4;
         if (hasWaitedLong && isForBeginners && playerCount < 5 && Openness != Openness.AllLevels) return true;
         if (!IsQuick)
-            IsQuick = DecideQuickStart(firstPlayer, players, waitedSeconds, searcherCount, quickStart, playerCount);
+            IsQuick = DecideQuickStart(firstPlayer, players, waitedSeconds, searcherCount, quickStart);
         return IsQuick;
     }
 
     /// <summary>Opens the search to players of other levels when too few of the same level come.</summary>
-    void WidenSearch(List<RoomOccupant> players, int playerCount, bool hasWaitedLong)
+    void WidenSearch(List<RoomOccupant> players, bool hasWaitedLong)
     {
-        if (players.Exists(OpensToAllLevels) || Level <= 2 && playerCount == 5 && hasWaitedLong)
+        if (players.Exists(OpensToAllLevels) || Level <= 2 && players.Count == 5 && hasWaitedLong)
             Openness = Openness.AllLevels;
-        else if (Openness == Openness.SameLevel && Level <= 2 && playerCount == 3)
+        else if (Openness == Openness.SameLevel && Level <= 2 && players.Count == 3)
             Openness = Openness.AllLevelsWithoutWaiting;
     }
 
@@ -222,7 +223,7 @@ sealed class Matchmaker
     /// search waits for players, and records the start.
     /// </summary>
     bool DecideQuickStart(RoomOccupant firstPlayer, List<RoomOccupant> players, double waitedSeconds, int searcherCount,
-        QuickStart quickStart, int playerCount)
+        QuickStart quickStart)
     {
         var searcher = firstPlayer.Searcher!;
         if (searcherCount > SearchSummary.SmallCrowd && !searcher.PlaysBotsOnly) return false;
@@ -230,9 +231,9 @@ sealed class Matchmaker
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quickStart.DrawModeFor(firstPlayer.User, searcher, searcherCount);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;
-        int wait = quickStart.DrawWaitSeconds(mode, searcher.Played, searcher.Rank, playerCount, isTrio);
-        bool isWaitOver = playerCount == 4 ? waitedSeconds > wait : waitedSeconds >= wait;
-        bool needsFifthPlayer = playerCount == 4 && isTrio && Mode == MatchModeType.Matching;
+        int wait = quickStart.DrawWaitSeconds(mode, searcher.Played, searcher.Rank, players.Count, isTrio);
+        bool isWaitOver = players.Count == 4 ? waitedSeconds > wait : waitedSeconds >= wait;
+        bool needsFifthPlayer = players.Count == 4 && isTrio && Mode == MatchModeType.Matching;
         bool isQuick = isWaitOver && !needsFifthPlayer;
         if (isQuick) quickStart.RecordStart(firstPlayer.User, mode);
         return isQuick;

@@ -70,8 +70,8 @@ sealed partial class RoomHost
     async Task FindSearchRoom(ServerRoom teamRoom, string[] team)
     {
         var directory = GrainFactory.Get<IRoomDirectory>(Rules);
-        // If a match with one of these players has just started, other players may be waiting for this player there.
-        // Each player may come from another match.
+        // If a match with one of these players has just started, others may be waiting for them there, so the team
+        // doesn't search yet. Check each player, because they may belong to different matches.
         foreach (string player in team)
             if (await WaitForServer(directory.FindDrawnMatch([player])) is { } drawnRoom
                 && !await searchers.IsDecided(ServerRoom.GetKey(Rules, drawnRoom))) return;
@@ -83,8 +83,8 @@ sealed partial class RoomHost
                 return;
             }
         if (await ReadSearchers(teamRoom, team) is not { } players) return;
-        for (string[] refusedRooms = []; refusedRooms.Length <= RoomDirectory.MaxRefusals;
-            refusedRooms = [.. refusedRooms, teamRoom.SearchRoom])
+        string[] refusedRooms = [];
+        while (refusedRooms.Length <= RoomDirectory.MaxRefusals)
         {
             var route = await WaitForServer(directory.FindSearchRoom(players, refusedRooms));
             if (route.OtherSearches is { Length: > 0 } otherSearches)
@@ -104,7 +104,11 @@ sealed partial class RoomHost
             // Store the team room first, so that another server finds the seats if this server fails now.
             await Save();
             var status = await CallRoom(route.Room, search => search.SeatTeam(players, teamRoom.SearchingSince));
-            if (status == null) continue;
+            if (status == null)
+            {
+                refusedRooms = [.. refusedRooms, route.Room];
+                continue;
+            }
             if (players[0].Searcher.IsLowPriority)
                 teamRoom.SetProperties(new() { { RoomProperties.IsLowPriority, true } });
             teamRoom.ApplySearchStatus(status);
@@ -159,7 +163,9 @@ sealed partial class RoomHost
         return [.. players];
     }
 
-    /// <summary>Ends the search of the team because of a player, unless its match has started.</summary>
+    /// <summary>
+    /// Ends the search of the team because of a player. If its match has started, the team goes into the match instead.
+    /// </summary>
     async Task EndSearch(string accountId, string obstacle = SearchObstacles.HasLeft)
     {
         var teamRoom = room!;

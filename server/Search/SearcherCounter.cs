@@ -59,7 +59,8 @@ sealed class SearcherCounter
         seatCount += isAdded ? 1 : -1;
         if (isAdded) return seatCount == 1;
         if (seatCount > 0) return false;
-        return seatCounts.Remove(key);
+        seatCounts.Remove(key);
+        return true;
     }
 
     void UpdateSearchers(string ipAddress, SearchPool pool, int change)

@@ -20,10 +20,10 @@ sealed class CallerContext(QuotaTracker quotas, string? account, string ipAddres
     /// <summary>The key of the caller in queues: the account ID, or before sign-in the connection's ID.</summary>
     public string QuotaKey { get; init; } = account ?? ipAddress;
 
-    /// <summary>Whether the account or its IP address is over the quota.</summary>
+    /// <summary>Returns whether the account or its IP address is over the quota.</summary>
     public bool IsOverQuota(RateQuota quota) => quotas.GetDelay(quota, account, ipAddress) > TimeSpan.Zero;
 
-    /// <summary>Whether the account itself is over the quota.</summary>
+    /// <summary>Returns whether the account itself is over the quota.</summary>
     public bool IsAccountOverQuota(RateQuota quota) => quotas.GetAccountDelay(quota, account) > TimeSpan.Zero;
 
     /// <summary>Makes this the caller for everything that the current method does from now on.</summary>
