@@ -79,6 +79,7 @@ public sealed class CustomRooms(GameLobby lobby)
             localPlayer.SetProperties(new()
             {
                 { PlayerProperties.AvatarUrl, UserManager.Instance.Avatar },
+                // With this entrance, the server looks for a free seat in a team, whatever side is requested.
                 { PlayerProperties.RequestedSide, SpectatorSide },
                 { PlayerProperties.Entrance, TeamSelectEntrance.OnJoin }
             });
@@ -112,13 +113,13 @@ public sealed class CustomRooms(GameLobby lobby)
     public void SwitchTeam()
     {
         if (lobby.RequireRoom() is not { } room) return;
-        bool hasSeatInTeam0 = CountPlayers(room, 0) < TeamSize, hasSeatInTeam1 = CountPlayers(room, 1) < TeamSize;
+        bool isTeam0Open = CountPlayers(room, 0) < TeamSize, isTeam1Open = CountPlayers(room, 1) < TeamSize;
         int? side = lobby.Side switch
         {
-            0 => hasSeatInTeam1 ? 1 : null,
-            1 => hasSeatInTeam0 ? 0 : null,
-            _ when hasSeatInTeam0 => 0,
-            _ => hasSeatInTeam1 ? 1 : null
+            0 => isTeam1Open ? 1 : null,
+            1 => isTeam0Open ? 0 : null,
+            _ when isTeam0Open => 0,
+            _ => isTeam1Open ? 1 : null
         };
         if (side is { } freeSide) RequestSide(freeSide);
     }

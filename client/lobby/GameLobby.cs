@@ -29,7 +29,8 @@ public sealed class GameLobby : IRoomListener
     GameLobby()
     {
         Navigator = new(this);
-        (Team, Rooms) = (new(this), new(this));
+        Team = new(this);
+        Rooms = new(this);
         Chat = new(this);
         MatchEntry = new(this);
         ModeAccess = new(this);
@@ -128,7 +129,7 @@ public sealed class GameLobby : IRoomListener
         App = app;
         if (!app.Scheduler.IsScheduled(this, step)) app.Scheduler.Every(this, 0, step);
         Cloud.Connectivity.Watch(app);
-        // Another scene has replaced the match without leaving it. The next step opens it again.
+        // If another scene has replaced the match without leaving it, the next step opens it again.
         if (RunningMatches.Current == null && !MatchEntry.IsEntering) Facts = Facts.CloseMatch(OwnId);
     }
 
@@ -235,13 +236,14 @@ public sealed class GameLobby : IRoomListener
     {
         // The messages explain why a search has ended, so they come first.
         if (Navigator.Room != null) Chat.Read(room);
-        if (Facts.Seat is not { } seat) return;
-        bool isTeamRoom = LobbyState.Team.IsKey(seat.For);
+        if (Facts.Seat is not { } lastSeat) return;
+        bool isTeamRoom = LobbyState.Team.IsKey(lastSeat.For);
         Facts = Facts.Report(isTeamRoom ? RoomActivity.OfTeamRoom(room.Name, room.Properties)
             : RoomActivity.OfCustomRoom(room.Name, room.Properties, OwnId), OwnId);
+        // The results page hides the room, so a message says that friends have returned to it. In the room's last
+        // report, they were still in the match.
         if (!Facts.IsShowingResult || Facts.Seat?.FindActivity(OwnId) is not { } match) return;
-        // The room's last report still had these friends in the match.
-        var returnedFriends = seat.Activity?.Players.Except(match.Players) ?? [];
+        var returnedFriends = lastSeat.Activity?.Players.Except(match.Players) ?? [];
         if (returnedFriends.Any(friend => room.FindPlayer(friend) is { IsInactive: false }))
             ShowToastAnywhere("好友回到房间了，在等你");
     }
@@ -426,7 +428,8 @@ public sealed class GameLobby : IRoomListener
     /// </summary>
     public void LeaveFailedMatch(LocalizedText reason, bool isOver)
     {
-        Leave(isOver && Facts.Place is LobbyState.Team { HasTeamRoom: true } ? Facts.Place : null);
+        bool returnsToFriends = isOver && Facts.Place is LobbyState.Team { HasTeamRoom: true };
+        Leave(returnsToFriends ? Facts.Place : null);
         ShowReason(reason);
     }
 
@@ -463,8 +466,7 @@ public sealed class GameLobby : IRoomListener
     static bool IsExpected(JoinFailure code) =>
         code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
         or JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner
-        or JoinFailure.JoinFailedWithRejoinerNotFound
-        or JoinFailure.AlreadyJoined;
+        or JoinFailure.JoinFailedWithRejoinerNotFound or JoinFailure.AlreadyJoined;
 
     void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message)
     {

@@ -185,9 +185,9 @@ public sealed class Invitations(Node requestDot) : Component
     /// <summary>Shows the player that a friend has declined their invitation.</summary>
     void HandleDecline(FriendRecord friend)
     {
-        if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
-        lobby.Team.CancelInvitation(friend.User.Id);
-        lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"),
+        if (MenuManager.Instance is not { gameHasStarted: false } menu) return;
+        menu.Team.CancelInvitation(friend.User.Id);
+        menu.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"),
             RichText.Escape(friend.User.Nickname)), "", MessageLevel.None);
     }
 
@@ -195,23 +195,23 @@ public sealed class Invitations(Node requestDot) : Component
     void Accept((FriendRecord, Invitation) pendingInvitation)
     {
         var (friend, invitation) = pendingInvitation;
-        if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
+        if (MenuManager.Instance is not { gameHasStarted: false } menu) return;
         var mode = (MatchModeType)invitation.Mode;
         if (MenuManager.Room?.Name == invitation.Room)
         {
-            lobby.MessagesUI?.AddMessage("已在该房间中", "", MessageLevel.None);
+            menu.MessagesUI?.AddMessage("已在该房间中", "", MessageLevel.None);
             return;
         }
         if (ModeAccess.FindCreditProblem(mode) is { } refusal)
         {
-            lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
+            menu.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
             Decline(friend);
             return;
         }
         DeclineAll();
         Panel.CloseAll(Scene);
         if (Scene.Root.GetComponent<NoticeView>() is { } notice) notice.Popup.Visible = false;
-        _ = Join(lobby, friend, mode, invitation.Room);
+        _ = Join(menu, friend, mode, invitation.Room);
     }
 
     /// <summary>
@@ -221,10 +221,10 @@ public sealed class Invitations(Node requestDot) : Component
     readonly List<string> acceptedRooms = [];
 
     /// <summary>Joins the friend, or declines if the player prefers to stay in a match on another device.</summary>
-    async Task Join(MenuManager lobby, FriendRecord friend, MatchModeType mode, string room)
+    async Task Join(MenuManager menu, FriendRecord friend, MatchModeType mode, string room)
     {
         acceptedRooms.Add(room);
-        await lobby.JoinFriend(room, mode);
+        await menu.JoinFriend(room, mode);
         acceptedRooms.Remove(room);
         bool hasJoined = GameLobby.Instance.Facts.Place.Key == new LobbyState.Team(mode, room).Key;
         if (!hasJoined && !acceptedRooms.Contains(room)) Decline(friend);

@@ -28,7 +28,7 @@ sealed class InviteFriends : Component
     float updateStatusCd;
 
     static UserManager Player => UserManager.Instance;
-    static MenuManager Lobby => MenuManager.Instance!;
+    static MenuManager Menu => MenuManager.Instance!;
 
     protected override void OnCreate()
     {
@@ -48,15 +48,15 @@ sealed class InviteFriends : Component
     {
         pages.Show(0);
         Refresh();
-        Lobby.needUpdateFriendList = true;
+        Menu.needUpdateFriendList = true;
         _ = Cloud.RunAndLogErrors(TapFriendsAPI.Instance.ReloadFriends);
     }
 
-    protected override void OnHide() => Lobby.needUpdateFriendList = false;
+    protected override void OnHide() => Menu.needUpdateFriendList = false;
 
     protected override void OnUpdate(float time)
     {
-        if (Lobby.Team is { HasFreeSeat: true, PendingInvitee: { } friend } team)
+        if (Menu.Team is { HasFreeSeat: true, PendingInvitee: { } friend } team)
         {
             team.PendingInvitee = null;
             Invite(friend);
@@ -64,7 +64,7 @@ sealed class InviteFriends : Component
         updateStatusCd -= time;
         if (updateStatusCd > 0) return;
         updateStatusCd = RefreshInterval;
-        Lobby.needUpdateFriendList = true;                  // a page that has closed may have reset it
+        Menu.needUpdateFriendList = true;                  // a page that has closed may have reset it
         Refresh();
     }
 
@@ -89,7 +89,7 @@ sealed class InviteFriends : Component
         var friend = friends[i];
         string id = friend.User.Id;
         var member = MenuManager.Room?.FindPlayer(id);
-        bool isMember = member != null, isInvited = friend.Online && Lobby.Team.HasInvited(id);
+        bool isMember = member != null, isInvited = friend.Online && Menu.Team.HasInvited(id);
         row.Find<Widget>("nameTxt").Text = FriendStatus.FormatName(friend);
         var face = row.Find<Widget>("avatarImg");
         face.ShowAvatar(friend.User.Avatar);
@@ -103,7 +103,7 @@ sealed class InviteFriends : Component
         if (member is { IsInactive: true }) status.Text = FriendStatus.FormatPresence(false);
         else status.Text = isInvited ? MenuManager.Localization("已邀请") : FriendStatus.Format(friend);
         row.Find("inviteBtn").Visible =
-            !isMember && !Lobby.IsOffline && Lobby.Team is { HasFreeSeat: true }
+            !isMember && !Menu.IsOffline && Menu.Team is { HasFreeSeat: true }
                 && (FriendStatus.CanBeInvited(friend) || isInvited);
     }
 
@@ -130,23 +130,23 @@ sealed class InviteFriends : Component
     {
         pages.Show(0);
         if (Player.friendInfos.Count == 0) Panel.GetOrCreate<FriendsView>(Scene).Open();
-        else Lobby.MessagesUI?.AddMessage("从名单里邀请一位好友吧", "", MessageLevel.None);
+        else Menu.MessagesUI?.AddMessage("从名单里邀请一位好友吧", "", MessageLevel.None);
     }
 
     void Invite(FriendRecord friend)
     {
         if (!GameLobby.Instance.RequireConnection()) return;
         string? refusal = null;
-        if (Lobby.Team.HasJustInvited(friend.User.Id)) refusal = "已邀请该玩家";
-        else if (!Lobby.Team.Invite(friend)) refusal = "游戏版本不一致";
-        if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
+        if (Menu.Team.HasJustInvited(friend.User.Id)) refusal = "已邀请该玩家";
+        else if (!Menu.Team.Invite(friend)) refusal = "游戏版本不一致";
+        if (refusal != null) Menu.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
         Refresh();
     }
 
     public void RequestFriendship(string userId)
     {
         requestedIds.Add(userId);
-        TapFriendsAPI.Instance.AddFriend(userId, () => Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));
+        TapFriendsAPI.Instance.AddFriend(userId, () => Menu.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));
         Refresh();
     }
 }

@@ -60,17 +60,18 @@ public sealed record LobbyFacts(LobbyPlace Place, RoomMembership? Seat = null, R
     {
         if (Match == null) return this;
         if (!Match.Players.Contains(player)) return LeaveActivity(player);
-        bool leadsBack = Seat?.FindActivity(player)?.Match == Match.Match;
-        string place = Match.Search > 0 ? new LobbyState.Team(Match.Mode, Match.Room).Key : Place.Key;
-        return new(Place, leadsBack ? Seat
-            : new(place, Match.Room, IsKept: false, Match, LastEntered: Match.Number));
+        bool hasKeptSeat = Seat?.FindActivity(player)?.Match == Match.Match;
+        if (hasKeptSeat) return new(Place, Seat);
+        bool isFromTeamRoom = Match.Search > 0;
+        string placeKey = isFromTeamRoom ? new LobbyState.Team(Match.Mode, Match.Room).Key : Place.Key;
+        return new(Place, new(placeKey, Match.Room, IsKept: false, Match, LastEntered: Match.Number));
     }
 
     /// <summary>Goes to another place. The player leaves their room, with everything that it does.</summary>
     public LobbyFacts GoTo(LobbyPlace place) => this with
     {
         Place = place,
-        // At least 1, so that the player isn't taken into the match of a custom room that they are leaving.
+        // At least 1, the number of a custom room's match. It may start while the player is leaving the room.
         Seat = Seat == null || Seat.For == place.Key ? Seat : Seat.Leave(Math.Max(1, Seat.Activity?.Number ?? 0))
     };
 
@@ -171,8 +172,8 @@ public sealed record RoomActivity(MatchModeType Mode, string Room, string[] Play
     }
 
     /// <summary>
-    /// Returns whether the player of this client plays the match of a custom room. Only the start counts, because the
-    /// room's leader can write everything else.
+    /// Returns the match of a custom room, if it has started. It lists only the player of this client, because the
+    /// room's leader could write any other list.
     /// </summary>
     public static RoomActivity OfCustomRoom(string room, Properties properties, string player)
     {

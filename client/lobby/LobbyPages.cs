@@ -27,17 +27,17 @@ public sealed class LobbyPages(Widget play) : Component
     /// </summary>
     bool hasShownHome;
 
-    static MenuManager Lobby => MenuManager.Instance!;
+    static MenuManager Menu => MenuManager.Instance!;
 
     protected override void OnUpdate(float time)
     {
         if (RunningMatches.Current != null) return;
-        UpdatePlayButton(Lobby.PopUp.IsShown);
-        ShowOrHide(ref loadingView, Lobby.gameHasStarted);
-        ShowOrHide(ref teamRoomView, Lobby.Page == MenuPage.TeamRoom && Lobby.Team.IsShown);
-        ShowOrHide(ref roomListView, Lobby.Page == MenuPage.RoomList);
-        ShowOrHide(ref roomPanel, Lobby.Page == MenuPage.Room);
-        ShowOrHide(ref searchView, Lobby.PopUp.IsShown && teamRoomView is not { IsOpen: true });
+        UpdatePlayButton(Menu.PopUp.IsShown);
+        ShowOrHide(ref loadingView, Menu.gameHasStarted);
+        ShowOrHide(ref teamRoomView, Menu.Page == MenuPage.TeamRoom && Menu.Team.IsShown);
+        ShowOrHide(ref roomListView, Menu.Page == MenuPage.RoomList);
+        ShowOrHide(ref roomPanel, Menu.Page == MenuPage.Room);
+        ShowOrHide(ref searchView, Menu.PopUp.IsShown && teamRoomView is not { IsOpen: true });
         hasShownHome = true;
         if (roomListView is { IsOpen: true }) lastRoomPanel = roomListView;
         else lastRoomPanel = roomPanel is { IsOpen: true } ? roomPanel : null;
@@ -53,7 +53,7 @@ public sealed class LobbyPages(Widget play) : Component
         play.Enabled = !isSearching;
         play.Find("light").Parent!.Visible = !isSearching;
         App.Screens.ApplyLook(play, isSearching ? "btn_play_disabled" : "btn_play");
-        if (!isSearching && !Lobby.gameHasStarted && MatchMode.Of(Lobby.modeType).Opponents == Opponents.Bots)
+        if (!isSearching && !Menu.gameHasStarted && MatchMode.Of(Menu.modeType).Opponents == Opponents.Bots)
             Panel.GetOrCreate<ModeView>(Scene).Open();
     }
 

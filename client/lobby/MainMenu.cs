@@ -56,9 +56,9 @@ public sealed class MainMenu : Scene
             .Attach(new LanguageView(() => App.Scenes.Load(new LoginScene()))).OnChangeActive;
         settings.Widgets.Find<Widget>("layoutBtn").Clicked += () => LayoutEditorSession.Begin(App);
         Root.Attach(new GUIFeedbacksManager { Home = home });
-        var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.GetOrCreate(this) });
-        lobby.Suspended += _ => Suspension.ShowPopUp();
-        lobby.IncompleteStartRequested += startMatch =>
+        var menu = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.GetOrCreate(this) });
+        menu.Suspended += _ => Suspension.ShowPopUp();
+        menu.IncompleteStartRequested += startMatch =>
         {
             bool hasBots = MenuManager.Room?.Properties.Get(RoomProperties.HasBots) == true;
             string question = hasBots ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗";
@@ -115,7 +115,8 @@ public sealed class MainMenu : Scene
     /// </summary>
     void OpenOnTap(Widget button, string table) => button.OnTapAsync(async () =>
     {
-        int press = ++pressCount;
+        pressCount++;
+        int press = pressCount;
         await LoadingOverlay.ShowWithoutBlocking(home, LoginManager.PlayerLoaded);
         if (IsLatest(press) && LoginManager.Instance is not { HasFailed: true }) Panel.GetOrCreate(this, table)!.Open();
     });
@@ -150,7 +151,8 @@ public sealed class MainMenu : Scene
 
     void Play()
     {
-        int press = ++pressCount;
+        pressCount++;
+        int press = pressCount;
         Root.GetComponent<TutorialStarter>()!.RunAfterTutorial(() =>
         {
             if (IsLatest(press)) Panel.GetOrCreate<ModeView>(this).Open();

@@ -29,7 +29,8 @@ public sealed class MatchEntry(GameLobby lobby)
     public PlayerRecords? Records { get; private set; }
 
     /// <summary>
-    /// The ladder scores that the players had before this match, by account ID; null if the server hasn't told them.
+    /// The ladder scores that the players had before this match, by account ID. Null until the server has sent them,
+    /// and in all modes except the ladder.
     /// </summary>
     public Dictionary<string, int>? LadderScores { get; private set; } = [];
 
@@ -76,7 +77,7 @@ public sealed class MatchEntry(GameLobby lobby)
     {
         bool isReturning = lobby.IsReturning;
         var app = lobby.App!;
-        var client = UIMain.Client!.Guest!;
+        var lastGuest = UIMain.Client!.Guest!;
         try
         {
             // If the server limits the player's rate, the client tries again many times, because the other players are
@@ -106,18 +107,19 @@ public sealed class MatchEntry(GameLobby lobby)
         }
         catch (Exception exception)
         {
-            // Other exceptions are faults in the program or its installation, and need more than their message.
+            // Other exceptions are bugs or come from a damaged installation, so log where they were thrown.
             bool isExpected = exception is CloudException or InvalidDataException;
             Log.Error("The match can't be entered: " + (isExpected ? exception.Message : exception.ToString()));
-            if (IsWanted()) lobby.LeaveFailedMatch(GetReason(exception), isOver: exception is CloudException
-                { Code: CloudError.NotFound, Message: not EnterMatch.JoinedOtherMatchMessage });
+            bool isOver = exception is CloudException
+                { Code: CloudError.NotFound, Message: not EnterMatch.JoinedOtherMatchMessage };
+            if (IsWanted()) lobby.LeaveFailedMatch(GetReason(exception), isOver);
         }
 
         bool IsWanted() => lobby.Facts.Match == match;
 
         string GetReason(Exception exception) => exception switch
         {
-            CloudException { Code: CloudError.AlreadyDone } => "", // the player has decided it, which needs no message
+            CloudException { Code: CloudError.AlreadyDone } => "",      // the player prefers to stay in another match
             { Message: EnterMatch.JoinedOtherMatchMessage } => LobbyState.Match.GetEndMessage(exception.Message),
             CloudException { Code: CloudError.NotFound } when isReturning || MatchMode.Of(match.Mode).HasTeamRoom =>
                 LobbyState.Match.GetEndMessage(exception.Message),
@@ -127,8 +129,9 @@ public sealed class MatchEntry(GameLobby lobby)
             _ => "匹配失败"
         };
 
+        // Between two attempts, the client may get another identity. It has none while it reconnects to the rooms.
         Task<Session> OpenMatch() => ServerMatch.Open(
-            new(UIMain.Client?.Guest ?? client, match.Match, app.Texts.Language, AbandonedMatch: replaceableMatch));
+            new(UIMain.Client?.Guest ?? lastGuest, match.Match, app.Texts.Language, AbandonedMatch: replaceableMatch));
     }
 
     /// <summary>

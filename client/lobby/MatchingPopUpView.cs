@@ -59,7 +59,9 @@ public sealed class MatchingPopUpView()
             currentLabel.Text = GetText(currentTip);           // the number of players changes
         roomReturnBtn.Visible = search.HasRoomReturn;
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
-        if (!ticker.Visible || (tipsCD -= time) > 0) return;
+        if (!ticker.Visible) return;
+        tipsCD -= time;
+        if (tipsCD > 0) return;
         float nextLabelY = nextLabel.Position.Y * MathF.Pow(1 - SlideShare, time * FrameRate);
         currentLabel.Position = currentLabel.Position with { Y = nextLabelY - LineHeight };
         nextLabel.Position = nextLabel.Position with { Y = nextLabelY };

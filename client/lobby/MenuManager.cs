@@ -166,7 +166,8 @@ public partial class MenuManager
     /// </summary>
     void StartMode(MatchModeType mode) => _ = PressHandler.Run(App, async () =>
     {
-        int number = ++startRequestCount;
+        startRequestCount++;
+        int number = startRequestCount;
         var page = Panel.FindFrontPage(Scene);
         bool canStart = await CanStart();
         if (canStart && IsWanted()) Begin(mode);
@@ -244,7 +245,8 @@ public partial class MenuManager
     public Task JoinFriend(string room, MatchModeType mode) => PressHandler.Run(App, async () =>
     {
         Team.PendingInvitee = null;
-        int number = ++startRequestCount;
+        startRequestCount++;
+        int number = startRequestCount;
         string place = lobby.Facts.Place.Key;
         bool canSearch = await lobby.MatchEntry.CanSearch(Node, IsWanted);
         if (canSearch) lobby.GoTo(new LobbyState.Team(mode, room, IsGuest: true));

@@ -7,7 +7,7 @@ namespace Velmora.Client.Lobby;
 /// Asks all players of a new match to confirm that they are ready. If one refuses or doesn't respond in time, the match
 /// is called off. That player is suspended for a while, and the others return to their team room or search.
 /// </summary>
-public sealed class ReadyCheck(MenuManager lobby, Session session)
+public sealed class ReadyCheck(MenuManager menu, Session session)
 {
     const int TeamSize = 3;
 
@@ -57,7 +57,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     {
         if (!CanConfirm) return;
         hasAnswered = true;
-        lobby.Records?.Confirm();
+        menu.Records?.Confirm();
     }
 
     /// <summary>Refuses the match, so that the other players don't have to wait for the end of the time.</summary>
@@ -120,7 +120,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         HasCausedCancellation = OwnRecord == null || LobbySystem.HasCancelled(Frame, session.LocalSlots[0]);
         if (!HasCausedCancellation)
         {
-            string[] unreadyFriends = [.. lobby.Team.Activity?.Players.Where(id => FindSlot(id) is var slot
+            string[] unreadyFriends = [.. menu.Team.Activity?.Players.Where(id => FindSlot(id) is var slot
                 && (slot < 0 || LobbySystem.HasCancelled(Frame, slot))) ?? []];
             GameLobby.Instance.LeaveUnconfirmedMatch(unreadyFriends);
             return;

@@ -13,7 +13,7 @@ sealed class RoomChatView : Component
 
     IReadOnlyList<string> messages = [];
 
-    static MenuManager Lobby => MenuManager.Instance!;
+    static MenuManager Menu => MenuManager.Instance!;
 
     protected override void OnCreate()
     {
@@ -29,19 +29,19 @@ sealed class RoomChatView : Component
         field = new(Node.Find<Widget>("chatInputField"));
         field.Submitted += _ =>
         {
-            field.SendText(Lobby.SendChat);
+            field.SendText(Menu.SendChat);
             App.Stage.SetFocus(field);                          // the player may write another message
         };
-        field.Node.Find<Widget>("send").Clicked += () => field.SendText(Lobby.SendChat);
-        Lobby.Changed += Refresh;
+        field.Node.Find<Widget>("send").Clicked += () => field.SendText(Menu.SendChat);
+        Menu.Changed += Refresh;
         Refresh();
     }
 
-    protected override void OnDestroy() => Lobby.Changed -= Refresh;
+    protected override void OnDestroy() => Menu.Changed -= Refresh;
 
     void Refresh()
     {
-        var newMessages = Lobby.RoomTalk;
+        var newMessages = Menu.RoomTalk;
         if (newMessages.SequenceEqual(messages)) return;
         messages = newMessages;
         lines.Show(messages);

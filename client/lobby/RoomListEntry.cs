@@ -22,7 +22,8 @@ public readonly record struct RoomListEntry(string Room, int Number, string? Nam
         foreach (var room in rooms.Take(MaxShown))
         {
             var properties = room.Properties;
-            var entry = new RoomListEntry(room.Name, ++number,
+            number++;
+            var entry = new RoomListEntry(room.Name, number,
                 properties.Has(RoomProperties.Title) ? properties.Get(RoomProperties.Title) : null,
                 RoomProperties.IsLocked(properties), properties.Get(RoomProperties.StartTime), room.PlayerCount,
                 room.MaxPlayers);

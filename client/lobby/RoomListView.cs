@@ -12,43 +12,43 @@ public sealed class RoomListView() : Panel("rooms")
     [Id] readonly Widget quickJoin = null!, privateRoom = null!, createRoom = null!;
     List<RoomListEntry> entries = [];
     KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
-    MenuManager lobby = null!;
+    MenuManager menu = null!;
     string lockedRoom = "";
     float secondsToRefresh;
 
     protected override void OnCreate()
     {
-        lobby = MenuManager.Instance!;
+        menu = MenuManager.Instance!;
         privateRoomView = AddWindow("privateRoomView", new KeyDialog("inputField"));
         joinPrivateRoomView = AddWindow("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
         privateRoomView.Bind("onCreatePrivateRoom", OnCreatePrivateRoom);
         privateRoomView.Bind("onJoinPrivateRoom", OnJoinPrivateRoom);
         joinPrivateRoomView.Bind("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", lockedRoom));
         privateRoom.Clicked += privateRoomView.Open;
-        quickJoin.Clicked += () => { if (lobby.IsInLobby) lobby.OnQuicklyJoinRoomClick(); };
-        createRoom.Clicked += () => { if (lobby.IsInLobby) lobby.OnCreateRoomClick(); };
+        quickJoin.Clicked += () => { if (menu.IsInLobby) menu.OnQuicklyJoinRoomClick(); };
+        createRoom.Clicked += () => { if (menu.IsInLobby) menu.OnCreateRoomClick(); };
         content.Bind = Show;
         content.OnTap(i => Join(entries[i]), "joinRoom");
-        lobby.Changed += UpdateRoomList;
+        menu.Changed += UpdateRoomList;
         UpdateRoomList();
     }
 
     protected override void OnShow() => privateRoomView.Widgets.Visible = joinPrivateRoomView.Widgets.Visible = false;
 
-    protected override void OnDestroy() => lobby.Changed -= UpdateRoomList;
+    protected override void OnDestroy() => menu.Changed -= UpdateRoomList;
 
     /// <summary>Closes the list and leaves the room service, because the player goes back to the home screen.</summary>
     public override void Close()
     {
         base.Close();
-        if (lobby.Page == MenuPage.RoomList) lobby.Leave();
+        if (menu.Page == MenuPage.RoomList) menu.Leave();
     }
 
     void UpdateRoomList()
     {
-        entries = RoomListEntry.Of(lobby.OpenRooms);
+        entries = RoomListEntry.Of(menu.OpenRooms);
         content.Count = entries.Count;
-        emptyRooms.Visible = lobby.IsInLobby && entries.Count == 0;
+        emptyRooms.Visible = menu.IsInLobby && entries.Count == 0;
         content.Refresh();
     }
 
@@ -83,7 +83,7 @@ public sealed class RoomListView() : Panel("rooms")
     {
         if (!entry.IsLocked)
         {
-            if (lobby.IsInLobby) lobby.JoinRoom(entry.Room);
+            if (menu.IsInLobby) menu.JoinRoom(entry.Room);
             return;
         }
         lockedRoom = entry.Room;
@@ -94,12 +94,12 @@ public sealed class RoomListView() : Panel("rooms")
     /// <param name="listedRoom">the room that the player has chosen in the list</param>
     void Enter(string key, string noRoomMessage, string? listedRoom = null)
     {
-        if (lobby.IsInLobby) lobby.JoinByKey(key, noRoomMessage, listedRoom);
+        if (menu.IsInLobby) menu.JoinByKey(key, noRoomMessage, listedRoom);
     }
 
     void OnCreatePrivateRoom(string key)
     {
-        if (lobby.IsInLobby) lobby.CreateRoom(key);
+        if (menu.IsInLobby) menu.CreateRoom(key);
     }
 
     void OnJoinPrivateRoom(string key) => Enter(key, "该私密房间不存在");

@@ -78,8 +78,8 @@ public sealed class RoomMessages(GameLobby lobby)
     }
 
     /// <summary>
-    /// Clears the chat when the player goes to another room. Shows a message if the room hasn't confirmed all of the
-    /// player's messages, because the others are lost.
+    /// Clears the chat when the player goes to another room. Messages that the old room hasn't confirmed are lost, and
+    /// the player is told so.
     /// </summary>
     public void Clear()
     {

@@ -21,14 +21,14 @@ public sealed class RoomPanel() : Panel("room")
     /// <summary>The seats of spectators, and the ring around each seat.</summary>
     Widget[] spectators = [], spectatorRings = [];
     TeamSeat[][] teams = [];
-    MenuManager lobby = null!;
+    MenuManager menu = null!;
 
     /// <summary>A seat, and the node that is shown while it is free.</summary>
     readonly record struct TeamSeat(Widget Seat, Node Free);
 
     protected override void OnCreate()
     {
-        lobby = MenuManager.Instance!;
+        menu = MenuManager.Instance!;
         teams = [CreateSeats("teamA"), CreateSeats("teamB")];
         spectatorRings = [.. observers.Children.Skip(1).Cast<Widget>()];
         spectators = [.. spectatorRings.Select(ring =>
@@ -38,12 +38,12 @@ public sealed class RoomPanel() : Panel("room")
         observers.Find<Widget>("o0").Look = "portrait_ring";
         observers.Find("o0").Alpha = observers.Children[2].Alpha;
         Widgets.Attach(new RoomChatView());
-        switchTeamButton.Clicked += lobby.SwitchTeam;
-        observers.Clicked += lobby.SwitchObserver;
-        fillAi.Clicked += lobby.ChangeFillAiState;
-        clone.Clicked += lobby.ChangeCloneState;
-        start.Clicked += lobby.StartGame;
-        lobby.Changed += Refresh;
+        switchTeamButton.Clicked += menu.SwitchTeam;
+        observers.Clicked += menu.SwitchObserver;
+        fillAi.Clicked += menu.ChangeFillAiState;
+        clone.Clicked += menu.ChangeCloneState;
+        start.Clicked += menu.StartGame;
+        menu.Changed += Refresh;
         Refresh();
     }
 
@@ -64,37 +64,37 @@ public sealed class RoomPanel() : Panel("room")
         }
     }
 
-    protected override void OnDestroy() => lobby.Changed -= Refresh;
+    protected override void OnDestroy() => menu.Changed -= Refresh;
 
     public override void Close()
     {
         base.Close();
-        if (lobby.Page == MenuPage.Room) lobby.Leave();
+        if (menu.Page == MenuPage.Room) menu.Leave();
     }
 
     void Refresh()
     {
         start.Enabled = switchTeamButton.Enabled = observers.Enabled = fillAi.Enabled = clone.Enabled =
-            !lobby.IsOffline;
+            !menu.IsOffline;
         if (MenuManager.Room is not { } room) return;
         var properties = room.Properties;
-        bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
+        bool isMaster = MenuManager.IsMaster, isCustom = menu.modeType == MatchModeType.CreateRoom;
         roomName.Text = isCustom
             ? RichText.Escape(properties.Get(RoomProperties.Title))
-            : MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
+            : MenuManager.Localization(MatchMode.Of(menu.modeType).Name);
         modeTxt.Visible = !isCustom;
-        roomKey.Visible = lobby.GetRoomKey() != "";
-        roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
+        roomKey.Visible = menu.GetRoomKey() != "";
+        roomKey.Text = $"{MenuManager.Localization("密钥")} {menu.GetRoomKey()}";
         // The start button appears when the room has given the player a place in a team or among the spectators.
-        start.Visible = lobby.CanStartGame && !properties.Get(RoomProperties.HasStarted)
+        start.Visible = menu.CanStartGame && !properties.Get(RoomProperties.HasStarted)
             && UIMain.Client!.LocalPlayer.Properties.Has(PlayerProperties.Side);
         hostTxt.Text = start.Visible || properties.Get(RoomProperties.HasStarted) ? "" : MenuManager.HostHint;
         ShowSetting(fillAi, properties.Get(RoomProperties.HasBots), "填充AI", "不填充AI");
         ShowSetting(clone, properties.Get(RoomProperties.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < teams.Length; team++)
             for (int i = 0; i < SeatsPerTeam; i++)
-                ShowSeat(teams[team][i], FindPlayer(room, team, i), i < lobby.TeamSize);
-        int maxSpectators = MatchMode.Of(lobby.modeType).Seats - MinPlayers;
+                ShowSeat(teams[team][i], FindPlayer(room, team, i), i < menu.TeamSize);
+        int maxSpectators = MatchMode.Of(menu.modeType).Seats - MinPlayers;
         for (int i = 0; i < spectators.Length; i++)
         {
             spectatorRings[i].Visible = i < maxSpectators;
@@ -106,7 +106,7 @@ public sealed class RoomPanel() : Panel("room")
         void ShowSetting(Widget button, bool isOn, string on, string off)
         {
             button.Visible = isCustom;
-            button.Enabled = isMaster && !lobby.IsOffline;
+            button.Enabled = isMaster && !menu.IsOffline;
             App.Screens.ApplyLook(button, isOn ? "btn_gold_selected" : "btn_cream");
             button.Text = MenuManager.Localization(isOn ? on : off);
         }

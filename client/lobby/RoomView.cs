@@ -17,12 +17,12 @@ public sealed class RoomView()
     [Id] readonly Widget startMatchingBnt = null!;
     [Id] readonly Node search = null!;
     MatchingPlayer[] players = [];
-    MenuManager lobby = null!;
+    MenuManager menu = null!;
 
     protected override void OnCreate()
     {
-        lobby = MenuManager.Instance!;
-        lobby.matchingRoomView = Widgets;
+        menu = MenuManager.Instance!;
+        menu.matchingRoomView = Widgets;
         var friends = Widgets.Attach(new InviteFriends());
         Widgets.Attach(new RoomChatView());
         search.Attach(new SearchIndicator());
@@ -30,14 +30,14 @@ public sealed class RoomView()
             .Select(i => new MatchingPlayer(Widgets.Find("player" + i), friends.RequestFriendship, friends.ShowCard,
                 friends.HandleEmptySeatTap))];
         startMatchingBnt.Clicked += Start;
-        lobby.Changed += Refresh;
+        menu.Changed += Refresh;
         Refresh();
     }
 
     /// <summary>Starts the search. If friends haven't returned, names them, and offers to go on without them.</summary>
     void Start()
     {
-        var team = lobby.Team;
+        var team = menu.Team;
         string names = string.Join(' ', team.MissingFriends.Select(id => $"[{RichText.Escape(team.NameOf(id))}]"));
         if (names == "") team.OnStartMatching();
         else
@@ -46,18 +46,18 @@ public sealed class RoomView()
 
     protected override void OnShow() => NoviceGuidanceView.ExplainPage(1);
 
-    protected override void OnDestroy() => lobby.Changed -= Refresh;
+    protected override void OnDestroy() => menu.Changed -= Refresh;
 
     /// <summary>
     /// Closes the page and leaves the team, because the player goes back. Does nothing during a search.
     /// </summary>
     public override void Close()
     {
-        if (lobby.Team.isMatching) return;
+        if (menu.Team.isMatching) return;
         base.Close();
-        lobby.Leave();
+        menu.Leave();
         // Open the page for choosing a mode, even if the player has come directly from a match.
-        Panel page = lobby.modeType == MatchModeType.Qualifying ? GetOrCreate<QualifyingView>(Scene)
+        Panel page = menu.modeType == MatchModeType.Qualifying ? GetOrCreate<QualifyingView>(Scene)
             : GetOrCreate<ModeView>(Scene);
         page.OpenAtOnce();                              // with an animation, the home screen would flash up
         page.Open();                                    // selects the first tab
@@ -65,20 +65,20 @@ public sealed class RoomView()
 
     void Refresh()
     {
-        titleTxt.Text = MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
-        var team = lobby.Team;
+        titleTxt.Text = MenuManager.Localization(MatchMode.Of(menu.modeType).Name);
+        var team = menu.Team;
         closeBtn.Enabled = !team.isMatching;
-        search.Visible = lobby.PopUp.IsShown;
+        search.Visible = menu.PopUp.IsShown;
         startMatchingBnt.Visible = team.IsLeader;
         hostTxt.Text = team.isMatching ? "" : MenuManager.HostHint;
-        startMatchingBnt.Enabled = !lobby.IsOffline;
+        startMatchingBnt.Enabled = !menu.IsOffline;
         App.Screens.ApplyLook(startMatchingBnt, team.CanStart ? "btn_play" : "btn_play_disabled");
         for (int i = 0; i < players.Length; i++)
         {
             if (team.Seats[i] is { } member)
                 players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.Absence);
             else players[i].ClearUserInfo();
-            players[i].CanInvite = !lobby.IsConnecting;
+            players[i].CanInvite = !menu.IsConnecting;
         }
     }
 }

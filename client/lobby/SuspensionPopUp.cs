@@ -11,14 +11,14 @@ public sealed class SuspensionPopUp : PopUpUI
     const int ClockTextSize = 72;
 
     /// <summary>The label with the remaining time.</summary>
-    Widget time_ = null!;
+    Widget clockLabel = null!;
     int shownSeconds = -1;
 
     protected override void OnCreate()
     {
         base.OnCreate();
         Node.Ids = ["suspension"];
-        time_ = Node.Find<Widget>("message");
+        clockLabel = Node.Find<Widget>("message");
     }
 
     public void ShowPopUp()
@@ -47,6 +47,6 @@ public sealed class SuspensionPopUp : PopUpUI
         string clock =
             string.Create(CultureInfo.InvariantCulture,
                 $"{shownSeconds / 3600:D2}:{shownSeconds / 60 % 60:D2}:{shownSeconds % 60:D2}");
-        time_.Text = $"{MenuManager.Localization("上次找到的对局你没来，再次匹配还要等")}\n<size={ClockTextSize}>{clock}</size>";
+        clockLabel.Text = $"{MenuManager.Localization("上次找到的对局你没来，再次匹配还要等")}\n<size={ClockTextSize}>{clock}</size>";
     }
 }

@@ -90,8 +90,8 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         if (unreadyFriends.Length == 0)
         {
-            bool hasReturned = lobby.Facts.Seat is { Activity.Players.Length: 0 };
-            if (IsLeader && hasReturned) StartSearch(room);
+            bool haveAllReturned = lobby.Facts.Seat is { Activity.Players.Length: 0 };
+            if (IsLeader && haveAllReturned) StartSearch(room);
             return;
         }
         string[] remainingFriends = [.. unreadyFriends.Where(friend => room.FindPlayer(friend) != null)];
@@ -243,13 +243,14 @@ public sealed class TeamRoom(GameLobby lobby)
     public bool Invite(FriendRecord friend)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
-        // There is no room, which is no reason to refuse the friend.
+        // Without a room, there is nothing to send. The caller would take false for a wrong version.
         if (lobby.Navigator is not { HasArrived: true, Membership.Room: var room }) return true;
         string id = friend.User.Id;
         // If the client is offline, OnJoined sends this later.
         lobby.Navigator.Room?.SetProperties(new() { { RoomProperties.InvitedPlayers, [id] } });
         invitations.Remove(id);
-        invitations[id] = new(new(room, id, (int)lobby.Mode, ++invitationCount), lobby.App!.Time);
+        invitationCount++;
+        invitations[id] = new(new(room, id, (int)lobby.Mode, invitationCount), lobby.App!.Time);
         while (PresenceText.Length > Invitation.MaxLength) invitations.RemoveAt(0);
         SendInvitations();
         return true;
@@ -257,9 +258,11 @@ public sealed class TeamRoom(GameLobby lobby)
 
     string PresenceText => Invitation.Join(invitations.Values.Select(static invitation => invitation.Invitation));
 
-    void SendInvitations() => _ = invitations.Count == 0
-        ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key)
-        : TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, PresenceText);
+    void SendInvitations()
+    {
+        if (invitations.Count == 0) _ = TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key);
+        else _ = TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, PresenceText);
+    }
 
     public bool HasInvited(string friend) => invitations.ContainsKey(friend);
     public bool HasJustInvited(string friend) =>

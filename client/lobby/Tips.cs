@@ -25,7 +25,12 @@ public sealed class Tips(Random random)
     }
 
     /// <summary>Returns the number of the next text.</summary>
-    public int Next() => nextIndex++ % (shuffledAdvice.Length + 1);
+    public int Next()
+    {
+        int line = nextIndex % (shuffledAdvice.Length + 1);
+        nextIndex++;
+        return line;
+    }
 
     /// <param name="lobbyPlayerCount">number of players in the lobby, which may change while the text is shown</param>
     public string GetText(int line, int lobbyPlayerCount)

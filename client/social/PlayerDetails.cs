@@ -100,8 +100,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     void ShowInvite()
     {
-        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby
-            && lobby.CanInvite(friend);
+        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } menu
+            && menu.CanInvite(friend);
         ArrangeButtons(SmallButtonsWidth, smallForm.AddFriend, cardInviteBtn, smallForm.Chat, smallForm.ViewInfo);
     }
 

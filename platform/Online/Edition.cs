@@ -66,9 +66,9 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     /// </summary>
     public static Edition Read(string data)
     {
-        const string File = "edition.json";
-        var settings = Parse(Path.Combine(data, "online", File), "data/online/" + File);
-        if (UserFolder.FindSettings(File) is { } path) Replace(settings, Parse(path, path));
+        const string FileName = "edition.json";
+        var settings = Parse(Path.Combine(data, "online", FileName), "data/online/" + FileName);
+        if (UserFolder.FindSettings(FileName) is { } path) Replace(settings, Parse(path, path));
         return settings.Deserialize<Edition>(JsonOptions)!;
     }
 

@@ -135,7 +135,7 @@ public sealed class StartTests
             };
             await player.SignIn(DeviceKey.Create(), isNew: true);
             Assert.False(server.IsDatabaseDamaged());
-            // Moves all changes from SQLite's log into the file, unless the server is using the database at this moment.
+            // Moves all changes from SQLite's log into the file. That fails while the server is using the database.
             await using (var connection = new SqliteConnection($"Data Source={file}"))
                 await Wait.Until(async () =>
                     await connection.ExecuteScalarAsync<int>("pragma wal_checkpoint(truncate)") == 0);

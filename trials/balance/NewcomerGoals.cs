@@ -39,10 +39,11 @@ static class NewcomerGoals
         bool areGoalsMet = true;
         for (int players = 1; players <= 3; players++)
         {
-            areGoalsMet &= PrintCasual(content, count, seed, players, 0, FirstMatches, false, MinWins, MaxWins);
-            areGoalsMet &= PrintCasual(content, count, seed, players, FirstMatches, LaterMatches, false, MinLaterWins,
-                100);
-            areGoalsMet &= PrintCasual(content, count, seed, players, 0, LaterMatches, true, 50, 100);
+            areGoalsMet &= PrintCasual(content, count, seed, players, 0, FirstMatches, isFair: false, MinWins,
+                MaxWins);
+            areGoalsMet &= PrintCasual(content, count, seed, players, FirstMatches, LaterMatches, isFair: false,
+                MinLaterWins, 100);
+            areGoalsMet &= PrintCasual(content, count, seed, players, 0, LaterMatches, isFair: true, 50, 100);
         }
         return PrintRanked(content, count, seed) && areGoalsMet;
     }
@@ -62,26 +63,27 @@ static class NewcomerGoals
             .Select(group => (Name: group.Key, Wins: group.Percent(m => m.IsWon), Count: group.Count())).ToList();
         bool areWinsFine = groups.All(group => group.Wins >= minWins - GetMargin(minWins, group.Count)
             && group.Wins <= maxWins + GetMargin(maxWins, group.Count));
-        string who = (players, isFair) switch
+        string playerText = (players, isFair) switch
         {
             (1, false) => "a new player", (1, true) => "a fair player",
             (_, false) => $"{players} new players", _ => $"{players} fair players",
         };
-        double idle = GetShare(matches, static foe => foe.Idle, static foe => foe.UnderFire);
-        double leaving = GetShare(matches, static foe => foe.Leaving, static foe => foe.Winning);
-        bool areFoesAlive = Print(idle <= MaxIdle && leaving <= MaxLeaving,
-            $"{who}: opponents rarely do nothing under fire ({idle:0.0} %) or leave a fight that they win "
+        double idle = GetShare(matches, static opponent => opponent.Idle, static opponent => opponent.UnderFire);
+        double leaving = GetShare(matches, static opponent => opponent.Leaving, static opponent => opponent.Winning);
+        bool doOpponentsReact = Print(idle <= MaxIdle && leaving <= MaxLeaving,
+            $"{playerText}: opponents rarely do nothing under fire ({idle:0.0} %) or leave a fight that they win "
                 + $"({leaving:0.0} %)");
-        return areFoesAlive & Print(areWinsFine,
-            $"{who} from match {from + 1} to {to}: wins {minWins} to {maxWins} % in every mode and at every level: "
-                + $"{matches.Percent(m => m.IsWon):0} % ("
+        Print(areWinsFine,
+            $"{playerText} from match {from + 1} to {to}: wins {minWins} to {maxWins} % in every mode and at every "
+                + $"level: {matches.Percent(m => m.IsWon):0} % ("
                 + string.Join(", ", groups.Select(group => $"{group.Name} {group.Wins:0}")) + "); "
                 + $"{matches.Average(m => m.Minutes):0.0} minutes, kills {matches.Average(m => m.TeamKills):0} : "
                 + $"{matches.Average(m => m.OpponentKills):0}");
+        return doOpponentsReact && areWinsFine;
     }
 
-    static double GetShare(NewcomerMatch[] matches, Func<FoeWatch, int> count, Func<FoeWatch, int> total) =>
-        100.0 * matches.Sum(m => m.Foes.Sum(count)) / Math.Max(1, matches.Sum(m => m.Foes.Sum(total)));
+    static double GetShare(NewcomerMatch[] matches, Func<OpponentWatch, int> count, Func<OpponentWatch, int> total) =>
+        100.0 * matches.Sum(m => m.Opponents.Sum(count)) / Math.Max(1, matches.Sum(m => m.Opponents.Sum(total)));
 
     static bool PrintRanked(Content content, int count, int seed)
     {

@@ -14,7 +14,7 @@ readonly record struct NewcomerPlan(MatchModeType Mode, int Players, int PlayedM
 
 /// <summary>Result of a match of new players.</summary>
 readonly record struct NewcomerMatch(NewcomerPlan Plan, bool IsWon, double Minutes, int Kills, int Deaths,
-    int TeamKills, int OpponentKills, int Coins, FoeWatch[] Foes)
+    int TeamKills, int OpponentKills, int Coins, OpponentWatch[] Opponents)
 {
     const int MaxMinutes = 45, Seats = 6;
 
@@ -40,7 +40,7 @@ readonly record struct NewcomerMatch(NewcomerPlan Plan, bool IsWon, double Minut
                 HeroPrototype = config.BotPrototypes[heroes[slot]], IsConfirmStartGame = true,
             };
         var players = new Newcomer[plan.Players];
-        FoeWatch[] foes = [];
+        OpponentWatch[] opponents = [];
         while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < MaxMinutes * 60 * MatchPlan.TickRate)
         {
             frame.Step(input, verified: true);
@@ -58,23 +58,23 @@ readonly record struct NewcomerMatch(NewcomerPlan Plan, bool IsWon, double Minut
                     : players[slot].ChooseNextInput(frame);
             }
             if (frame.Global.Status != GamePlayStatus.Game) continue;
-            if (foes.Length == 0) foes = FindFoes(frame);
-            foreach (var foe in foes) foe.Watch(frame);
+            if (opponents.Length == 0) opponents = FindOpponents(frame);
+            foreach (var opponent in opponents) opponent.Watch(frame);
         }
         var scores = MatchScores.Of(frame, WatchedMatch.FindWinner(frame), HeroMovementSystem.GetHeroEntity(frame, 0));
         var localHero = scores.LocalHero!;
         int coins = RewardCalculator.GetCoinsAndXp(scores.Seconds, scores.IsWin, localHero.Did.HangUpTime,
             localHero.Score).Coin;
         return new(plan, scores.IsWin, frame.Global.GameTime.ToDouble() / 60, localHero.Did.HeroKills,
-            localHero.Did.Deaths, scores.Kills[0], scores.Kills[1], coins, foes);
+            localHero.Did.Deaths, scores.Kills[0], scores.Kills[1], coins, opponents);
     }
 
-    static FoeWatch[] FindFoes(Frame frame)
+    static OpponentWatch[] FindOpponents(Frame frame)
     {
-        var foes = new List<FoeWatch>();
+        var opponents = new List<OpponentWatch>();
         foreach (var hero in frame.With<PlayerData, CharacterData>())
-            if (frame.Get<CharacterData>(hero).TeamID == 1) foes.Add(new(hero));
-        return [.. foes];
+            if (frame.Get<CharacterData>(hero).TeamID == 1) opponents.Add(new(hero));
+        return [.. opponents];
     }
 
     static AssetRef<BotGraph> FindFairGraph(Content content, int hero) =>

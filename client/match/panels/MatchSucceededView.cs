@@ -38,7 +38,7 @@ public sealed class MatchSucceededView()
 
     protected override void OnCreate()
     {
-        if (MenuManager.Instance is { } lobby && MatchSimulation.Session is { } session) check = new(lobby, session);
+        if (MenuManager.Instance is { } menu && MatchSimulation.Session is { } session) check = new(menu, session);
         bool isLadder = MatchSimulation.ModeType == MatchModeType.LadderMatching;
         players.Count = check?.Seats.Length ?? 0;
         players.Bind = (row, i) =>

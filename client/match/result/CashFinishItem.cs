@@ -45,7 +45,7 @@ static class CashFinishItem
     static string FormatSigned(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
 
     /// <summary>
-    /// Returns the player's ladder score before the match, or nothing if the server hasn't told the scores. New players
+    /// Returns the player's ladder score before the match, or nothing if the server hasn't sent the scores. New players
     /// have the score with which everybody starts.
     /// </summary>
     static string GetLadderScore(string userId) => GameLobby.Instance.MatchEntry.LadderScores is { } scores

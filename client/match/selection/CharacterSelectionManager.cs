@@ -45,7 +45,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     float tempTime;                                         // seconds since the last sound of the countdown
     bool hasBegun, isLeaving;
 
-    static MenuManager? Lobby => MenuManager.Instance;
+    static MenuManager? Menu => MenuManager.Instance;
 
     int Slot => session.LocalSlots[0];
 
@@ -70,9 +70,9 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         garden = App.Screens.BuildPart("picker", "garden");
         int canvasIndex = Scene.Root.Children.TakeWhile(child => child != ((GameScene)Scene).Canvas).Count();
         Scene.Root.Insert(canvasIndex + 1, garden);     // directly in front of the interface, but behind the panels
-        records = Lobby?.Records ?? new(session, App.Preferences);
-        if (Lobby?.Records == null) records.SendProfile();
-        if (Lobby is { } lobby) lobby.ChoseHeroEvent = ChoseHero;
+        records = Menu?.Records ?? new(session, App.Preferences);
+        if (Menu?.Records == null) records.SendProfile();
+        if (Menu is { } menu) menu.ChoseHeroEvent = ChoseHero;
         session.TickVerified += ShowMessages;
         CreateHeroList(session.Verified.Config.MatchModeType);
         CreateSeats();
@@ -82,7 +82,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     protected override void OnDestroy()
     {
-        if (Lobby is { } lobby) lobby.ChoseHeroEvent = null;
+        if (Menu is { } menu) menu.ChoseHeroEvent = null;
         session.TickVerified -= ShowMessages;
     }
 

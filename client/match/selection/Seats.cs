@@ -22,7 +22,7 @@ public sealed partial class CharacterSelectionManager
     /// <summary>Whether the teams choose in turns, and whether it is the player's turn.</summary>
     bool isBanPickMatch, isBanPick;
 
-    int LocalTeam => records.Find(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
+    int LocalTeam => records.Find(Slot)?.TeamID ?? Menu?.TeamID ?? 0;
 
     void CreateSeats()
     {

@@ -65,7 +65,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         Log = new(rules);
         listener.NetworkReceiveEvent += (_, reader, method) =>
         {
-            if (method != DeliveryMethod.Unreliable) pacer.SendNow();
+            if (method != DeliveryMethod.Unreliable) pacer.SendNow();           // the relay waits for a confirmation
             HandlePacket(reader);
         };
         listener.PeerDisconnectedEvent += (peer, info) =>
@@ -158,7 +158,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     }
 
     /// <summary>
-    /// Whether the refusal is final: the match is over, the player isn't in it, or the client is outdated.
+    /// Returns whether the refusal is final: the match is over, the player isn't in it, or the client is outdated.
     /// </summary>
     bool IsFinal(CloudException exception) =>
         exception.Code is CloudError.NotFound or CloudError.Forbidden or CloudError.Outdated || server.SignedIn == null;

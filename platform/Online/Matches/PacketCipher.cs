@@ -64,7 +64,7 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         length += pass.Length + ExtraBytes;
     }
 
-    /// <summary>Whether a packet claims to contain a pass.</summary>
+    /// <summary>Returns whether a packet claims to contain a pass.</summary>
     public static bool HasPass(ReadOnlySpan<byte> packet) =>
         packet.Length > ExtraBytes && (BinaryPrimitives.ReadUInt64LittleEndian(packet[^NumberBytes..]) & PassMark) != 0;
 
@@ -103,7 +103,9 @@ public sealed class PacketCipher(ReadOnlySpan<byte> key, bool isRelay)
         return nonce;
     }
 
-    /// <summary>Whether a packet may have this number. This check is fast, so it comes before decryption.</summary>
+    /// <summary>
+    /// Returns whether a packet may have this number. This check is fast, so it comes before decryption.
+    /// </summary>
     bool IsExpected(ulong number)
     {
         if (arrivedBits == 0) return true;

@@ -30,7 +30,8 @@ public sealed partial class RoomClient
 
     public RoomClient(Connection connection, IRoomListener listener)
     {
-        (this.connection, this.listener) = (connection, listener);
+        this.connection = connection;
+        this.listener = listener;
         LocalPlayer = new(this, 0);
     }
 
@@ -103,7 +104,11 @@ public sealed partial class RoomClient
         return closeTask;
     }
 
-    /// <summary>Leaves the room, so that its players see it at once. Responses that arrive later are ignored.</summary>
+    /// <summary>
+    /// Leaves the room, so that its players see it at once, and stops sending requests. Responses that arrive later are
+    /// ignored.
+    /// </summary>
+    /// <returns>a task that completes when the server has received everything</returns>
     Task LeaveCurrentRoom()
     {
         if (CurrentRoom is { } room)

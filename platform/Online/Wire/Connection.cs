@@ -178,7 +178,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         return CloudJson.Read<T>(response.Result);
     }
 
-    /// <summary>Whether the player who sent the request is signed in.</summary>
+    /// <summary>Returns whether the player who sent the request is signed in.</summary>
     bool IsFromSignedInPlayer(Envelope envelope) => envelope.Account == null || envelope.Account == SignedIn?.User.Id;
 
     static CloudException SignedOut => new(CloudError.NotSignedIn, "the player has signed out");
@@ -195,7 +195,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         try
         {
             var response = await SendUntilCompleted(request, GetDeadline()).ConfigureAwait(false);
-            lastResponse = lastActivity = Clock();
+            lastResponse = Clock();
+            lastActivity = lastResponse;
             return response;
         }
         finally
@@ -300,8 +301,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     async Task LeaveRefusingServer(PendingRequest request)
     {
         if (serverConnection is not { IsOpen: true } refusingServer || refusingServer.Address != request.Server) return;
-        // Closing takes a moment, in which the server may refuse other requests.
-        if (Interlocked.Exchange(ref lastRefusingServer, refusingServer) != refusingServer) serverIndex++;
+        // Closing takes a moment, in which the server may refuse other requests. They must not switch it again.
+        var previousRefusingServer = Interlocked.Exchange(ref lastRefusingServer, refusingServer);
+        if (previousRefusingServer != refusingServer) serverIndex++;
         await refusingServer.Close().ConfigureAwait(false);
     }
 
@@ -362,8 +364,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             try
             {
                 await connection.Open(attemptsEnd.Token).ConfigureAwait(false);
-                if (Interlocked.CompareExchange(ref fastest, connection, null) != null)
-                    throw new OperationCanceledException("another server was faster");
+                var fasterConnection = Interlocked.CompareExchange(ref fastest, connection, null);
+                if (fasterConnection != null) throw new OperationCanceledException("another server was faster");
             }
             catch (Exception)
             {

@@ -33,8 +33,8 @@ sealed class PendingRequest(Envelope envelope, bool isChange)
     }
 
     /// <summary>
-    /// Whether a response with this code finishes the request. If the rate limit rejects a repeated change, the outcome
-    /// of the first attempt is unknown, so the change isn't finished.
+    /// Returns whether a response with this code finishes the request. If the rate limit rejects a repeated change, the
+    /// outcome of the first attempt is unknown, so the change isn't finished.
     /// </summary>
     public bool IsCompletedBy(int code) =>
         code != CloudError.TryLater && (code != CloudError.RateLimited || !isChange || sendCount < 2);

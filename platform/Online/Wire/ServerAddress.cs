@@ -29,7 +29,7 @@ public static class ServerAddress
         return isSecure || hasPort ? server : new UriBuilder(server) { Port = Port }.Uri;
     }
 
-    /// <summary>Whether the server is on this machine or in the local network.</summary>
+    /// <summary>Returns whether the server is on this machine or in the local network.</summary>
     static bool IsLocal(Uri server)
     {
         if (IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip)) return IPAddress.IsLoopback(ip) || IsLocal(ip);

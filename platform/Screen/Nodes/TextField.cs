@@ -89,7 +89,8 @@ public sealed class TextField : IFocus
     }
 
     /// <summary>
-    /// Takes the focus. If the field has it, deselects the text, but not by the second half of a double click.
+    /// Handles a click. The first one gives the field the focus, and a later one deselects the text. The second half of
+    /// a double click does nothing.
     /// </summary>
     void HandleClick()
     {
@@ -185,20 +186,20 @@ public sealed class TextField : IFocus
     void UpdateWidgets()
     {
         string shownText = ShownText;
-        int cursor = ComposedStart + composedText.Length;
+        int caretIndex = ComposedStart + composedText.Length;
         float maxWidth = widget.Size.X - left - right;
-        firstVisibleIndex = Math.Min(firstVisibleIndex, cursor);
-        while (firstVisibleIndex < cursor && MeasureWidth(firstVisibleIndex, cursor) > maxWidth)
+        firstVisibleIndex = Math.Min(firstVisibleIndex, caretIndex);
+        while (firstVisibleIndex < caretIndex && MeasureWidth(firstVisibleIndex, caretIndex) > maxWidth)
             firstVisibleIndex += char.IsHighSurrogate(shownText[firstVisibleIndex]) ? 2 : 1;
         int end = shownText.Length;
-        while (end > cursor && MeasureWidth(firstVisibleIndex, end) > maxWidth)
+        while (end > caretIndex && MeasureWidth(firstVisibleIndex, end) > maxWidth)
             end -= char.IsLowSurrogate(shownText[end - 1]) ? 2 : 1;
         bool isEmpty = shownText.Length == 0 && !HasFocus;
         (widget.Text, widget.Style) = isEmpty ? (hint, hintStyle)
             : (RichText.Escape(shownText[firstVisibleIndex..end]), style);
         float width = MeasureWidth(firstVisibleIndex, end);
         float start = widget.Align == 'c' ? widget.Size.X / 2 - width / 2 : left;
-        float caretPosition = Measure(firstVisibleIndex, cursor).CaretPosition;
+        float caretPosition = Measure(firstVisibleIndex, caretIndex).CaretPosition;
         caret.Position = new(start + caretPosition, 0);
         // Marks the letters that aren't characters yet, or the whole text if it is selected.
         float markStart = 0, markEnd = width;

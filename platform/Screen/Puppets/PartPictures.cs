@@ -35,7 +35,9 @@ public sealed class PartPictures(Atlas atlas)
     {
         int step = GetSizeStep(pixels);
         if (picturesByPuppet.TryGetValue((puppet, step), out var pictures)) return pictures;
-        return picturesByPuppet[(puppet, step)] = new Picture?[puppet.Parts.Length];
+        pictures = new Picture?[puppet.Parts.Length];
+        picturesByPuppet[(puppet, step)] = pictures;
+        return pictures;
     }
 
     internal Picture Draw(Picture?[] pictures, in PlacedPart placed, float pixels)

@@ -69,7 +69,8 @@ public sealed class Pose
 
     public Pose(Puppet puppet, AnimationClip? clip)
     {
-        (this.puppet, this.clip) = (puppet, clip);
+        this.puppet = puppet;
+        this.clip = clip;
         for (int i = 0; i < puppet.Parts.Length; i++)
         {
             var part = puppet.Parts[i];
@@ -79,7 +80,8 @@ public sealed class Pose
             joint.Part = i;
             joint.IsFace = isFace;
             joint.IsShadow = part.Id == "shadow";
-            joint.IsTip = joint.LeadsToTip = part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back";
+            joint.IsTip = part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back";
+            joint.LeadsToTip = joint.IsTip;
         }
         transforms = new Matrix3x2[joints.Count];
         alphas = new float[joints.Count];
@@ -163,7 +165,8 @@ public sealed class Pose
             // A face that is hidden by default takes the alpha of its head.
             alpha = (j.IsFace && j.DefaultAlpha == 0 ? 1 : alpha) * alphas[j.Parent];
         }
-        (transforms[i], alphas[i]) = (transform, alpha);
+        transforms[i] = transform;
+        alphas[i] = alpha;
         return j.Track?[AnimatedProperty.Order].GetLastKey(frame) ?? 0;
     }
 

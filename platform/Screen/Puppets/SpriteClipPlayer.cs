@@ -30,7 +30,7 @@ public sealed class SpriteClipPlayer
 
     public SpriteClipPlayer(Puppet initialPuppet, string clipName = "idle")
     {
-        this.puppet = initialPuppet;
+        puppet = initialPuppet;
         pose = initialPuppet.GetPose("");
         Play(clipName);
     }

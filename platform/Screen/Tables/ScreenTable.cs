@@ -23,7 +23,8 @@ public sealed class ScreenTable
 
     public ScreenTable(string folder, string name)
     {
-        (this.folder, this.name) = (folder, name);
+        this.folder = folder;
+        this.name = name;
         parts = Read("parts");
         table = Read(name);
         AddParts(table);

@@ -33,7 +33,7 @@ public sealed class GameWindow : Game
     [DllImport("SDL2")] static extern nint SDL_GetClipboardText();
     [DllImport("SDL2")] static extern void SDL_free(nint text);
 
-    // Before the window's base class starts SDL. Windows would otherwise enlarge the pictures itself, which blurs them.
+    // Runs before the base class starts SDL. Otherwise Windows would enlarge the pictures itself, which blurs them.
     static GameWindow() => SdlInput.SetHint("SDL_WINDOWS_DPI_AWARENESS", "permonitorv2");
 
     readonly App app;

@@ -25,10 +25,10 @@ public sealed class LobbyFactsTests
     [InlineData("start, found, back a, back b, home c", "Team Team Home")]
     [InlineData("start, found, back a, back b, home c, start", "Search Search Home")]
     [InlineData("start, found, back a, start", "Team Match Match")]
-    [InlineData("start, found, uncalled", "Search Search Search")]
-    [InlineData("start, found, offline c, uncalled", "Team Team Match")]
-    [InlineData("start, found, offline c, uncalled, online c, uncalled", "Search Search Search")]
-    [InlineData("start, found, uncalled, cancel b", "Team Team Team")]
+    [InlineData("start, found, called-off", "Search Search Search")]
+    [InlineData("start, found, offline c, called-off", "Team Team Match")]
+    [InlineData("start, found, offline c, called-off, online c, called-off", "Search Search Search")]
+    [InlineData("start, found, called-off, cancel b", "Team Team Team")]
     [InlineData("start, found, offline c, back a, back b, start", "Search Search Match")]
     [InlineData("start, found, offline c, back a, back b, start, cancel b, start, online c, found, back c",
         "Match Match Team")]
@@ -172,7 +172,7 @@ public sealed class LobbyFactsTests
                     client.Facts = facts.LeaveActivity(id).GoTo(team);
                     break;
                 // Strangers haven't confirmed the match, so it is called off.
-                case "uncalled":
+                case "called-off":
                     foreach (var player in clients.Where(static player => player is
                         { IsOnline: true, State: LobbyState.Match }))
                         player.Facts = player.Facts.LeaveActivity(player.Id).GoTo(team with { Unready = [] });
@@ -205,7 +205,7 @@ public sealed class LobbyFactsTests
             { RoomProperties.SearchNumber, room.Properties.Get(RoomProperties.SearchNumber) }
         };
 
-        /// <summary>Lets all clients hear from the server until nothing changes any more.</summary>
+        /// <summary>Lets all clients talk to the server until nothing changes any more.</summary>
         public void Synchronize()
         {
             const int MaxRounds = 10;
@@ -218,7 +218,7 @@ public sealed class LobbyFactsTests
                 foreach (var client in clients) Exchange(client);
                 if (lastStates != States) lastState = -1;
                 rounds++;
-                Assert.True(rounds < MaxRounds, "the clients never stop to send requests");
+                Assert.True(rounds < MaxRounds, "the clients never stop sending requests");
             }
             while (lastState != room.StateNumber);
         }

@@ -7,7 +7,7 @@ namespace Velmora.Trials;
 /// Counts how often a bot looks broken: how often it neither fights back nor flees under fire, and how often it leaves
 /// a fight that it is winning. Slow reactions must not cause that.
 /// </summary>
-sealed unsafe class FoeWatch(EntityRef hero)
+sealed unsafe class OpponentWatch(EntityRef hero)
 {
     /// <summary>Ticks between two samples.</summary>
     const int Interval = 30;
@@ -33,10 +33,10 @@ sealed unsafe class FoeWatch(EntityRef hero)
         if (frame.Tick % Interval != 0) return;
         ref var unit = ref frame.Get<CharacterData>(hero);
         var place = frame.Get<Transform2D>(hero).Position;
-        Fp distance = MeasureFight(frame, unit, place, out Fp friends, out Fp foes);
+        Fp distance = MeasureFight(frame, unit, place, out Fp friendlyHealth, out Fp opposingHealth);
         Fp previousDistance = lastDistance;
         lastDistance = distance;
-        if (unit.IsDead || AIUtils.IsHelpless(unit) || foes == 0) return;
+        if (unit.IsDead || AIUtils.IsHelpless(unit) || opposingHealth == 0) return;
 
         Fp lastAction = FpMath.Max(unit.AttackingFrame, frame.Get<Abilities>(hero).CurReleaseAbilityFrame);
         bool isFighting = frame.Tick - lastAction < FightSeconds * MatchPlan.TickRate;
@@ -46,7 +46,7 @@ sealed unsafe class FoeWatch(EntityRef hero)
             if (!isFighting && distance < previousDistance + (Fp)0.25) Idle++;
         }
         var health = unit.BaseStats.Health;
-        if (friends < 2 * foes || health.Value < health.MaxValue / 2) return;
+        if (friendlyHealth < 2 * opposingHealth || health.Value < health.MaxValue / 2) return;
         Winning++;
         if (!isFighting && previousDistance > 0 && distance > previousDistance + Fp.Half) Leaving++;
     }
@@ -54,19 +54,20 @@ sealed unsafe class FoeWatch(EntityRef hero)
     /// <summary>
     /// Adds up the health of the heroes around the bot. Returns the distance to its nearest opponent, or 0.
     /// </summary>
-    Fp MeasureFight(Frame frame, in CharacterData unit, FpVec2 place, out Fp friends, out Fp foes)
+    Fp MeasureFight(Frame frame, in CharacterData unit, FpVec2 place, out Fp friendlyHealth, out Fp opposingHealth)
     {
-        friends = foes = 0;
+        friendlyHealth = 0;
+        opposingHealth = 0;
         Fp nearest = 0;
         foreach (var other in frame.With<PlayerData, CharacterData>())
         {
             ref var data = ref frame.Get<CharacterData>(other);
             Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(other).Position);
             if (data.IsDead || distance > FightRange) continue;
-            if (data.TeamID == unit.TeamID) friends += data.BaseStats.Health.Value;
+            if (data.TeamID == unit.TeamID) friendlyHealth += data.BaseStats.Health.Value;
             else if (AIUtils.IsVisibleOpponent(frame, hero, other, out _))
             {
-                foes += data.BaseStats.Health.Value;
+                opposingHealth += data.BaseStats.Health.Value;
                 nearest = nearest == 0 ? distance : FpMath.Min(nearest, distance);
             }
         }
