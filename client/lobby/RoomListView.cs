@@ -117,9 +117,14 @@ public sealed class KeyDialog(string input) : Panel("")
         {
             if (!text.All(char.IsAsciiDigit)) field.Set(string.Concat(text.Where(char.IsAsciiDigit)));
         };
+        field.Cancelled += Close;                               // so one press of Esc closes the dialog
     }
 
-    protected override void OnShow() => field.Set("");
+    protected override void OnShow()
+    {
+        field.Set("");
+        App.Stage.SetFocus(field);
+    }
 
     /// <param name="handleKey">handles the key when the button is pressed</param>
     public void Bind(string button, Action<string> handleKey) => Widgets.Find<Widget>(button).Clicked += () =>

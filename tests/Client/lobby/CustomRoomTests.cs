@@ -96,7 +96,7 @@ public sealed class CustomRoomTests
         await device.Until(static () => Menu.IsInLobby && Menu.OpenRooms.Count == 2);
         await device.Press("joinRoom");                                 // the lowest room in the list was created first
         await device.Until(() => device.IsShown("joinPrivateRoomView"));
-        device.Type("joinPrivateRoomInputField", keys[1]);
+        device.Screen.App.Stage.Focus!.OnTextTyped(keys[1]);            // the dialog waits for the key
         await device.Press("joinPrivateRoomBtn");
         await device.Until(() => Menu.IsInLobby && device.HasShown("密钥错误，请重试"));
         device.Type("joinPrivateRoomInputField", keys[0]);
