@@ -8,7 +8,6 @@ namespace Velmora.Client.Match;
 /// </summary>
 static class CashFinishItem
 {
-    const float BonusHeight = 14;
     const string ScoreUpColour = "#ed3333", ScoreDownColour = "#37ed33", TicketGainColour = "#A8F07E",
         TicketLossColour = "#FF9A86";
 
@@ -39,7 +38,6 @@ static class CashFinishItem
         var compensation = row.Find<Widget>("compensate");
         compensation.Visible = isBest && !hasWon && scores.CountsFor(hero);
         compensation.Text = MenuManager.Localization("天梯补偿") + $"{MatchScores.ConsolationShare * 100:0}%";
-        if (compensation.Visible) cash.Position.Y -= BonusHeight;
     }
 
     static string FormatSigned(int number) => number > 0 ? "+" + Numbers.Format(number) : Numbers.Format(number);
