@@ -19,11 +19,12 @@ public sealed class RoomListView() : Panel("rooms")
     protected override void OnCreate()
     {
         menu = MenuManager.Instance!;
-        privateRoomView = AddWindow("privateRoomView", new KeyDialog("inputField"));
-        joinPrivateRoomView = AddWindow("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
+        privateRoomView = AddWindow("privateRoomView",
+            new KeyDialog("inputField", "onJoinPrivateRoom", OnJoinPrivateRoom));
+        joinPrivateRoomView = AddWindow("joinPrivateRoomView",
+            new KeyDialog("joinPrivateRoomInputField", "joinPrivateRoomBtn",
+                key => Enter(key, "密钥错误，请重试", lockedRoom)));
         privateRoomView.Bind("onCreatePrivateRoom", OnCreatePrivateRoom);
-        privateRoomView.Bind("onJoinPrivateRoom", OnJoinPrivateRoom);
-        joinPrivateRoomView.Bind("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", lockedRoom));
         privateRoom.Clicked += privateRoomView.Open;
         quickJoin.Clicked += () => { if (menu.IsInLobby) menu.OnQuicklyJoinRoomClick(); };
         createRoom.Clicked += () => { if (menu.IsInLobby) menu.OnCreateRoomClick(); };
@@ -106,7 +107,8 @@ public sealed class RoomListView() : Panel("rooms")
 }
 
 /// <summary>Asks for the six-digit key of a room.</summary>
-public sealed class KeyDialog(string input) : Panel("")
+/// <param name="joinButton">the button that Enter presses</param>
+public sealed class KeyDialog(string input, string joinButton, Action<string> join) : Panel("")
 {
     TextField field = null!;
 
@@ -116,6 +118,12 @@ public sealed class KeyDialog(string input) : Panel("")
         field.Changed += text =>
         {
             if (!text.All(char.IsAsciiDigit)) field.Set(string.Concat(text.Where(char.IsAsciiDigit)));
+        };
+        Bind(joinButton, join);
+        field.Submitted += _ =>
+        {
+            Widgets.Find<Widget>(joinButton).Click();
+            App.Stage.SetFocus(field);                          // the player may have to correct the key
         };
         field.Cancelled += Close;                               // so one press of Esc closes the dialog
     }

@@ -97,7 +97,7 @@ public sealed class CustomRoomTests
         await device.Press("joinRoom");                                 // the lowest room in the list was created first
         await device.Until(() => device.IsShown("joinPrivateRoomView"));
         device.Screen.App.Stage.Focus!.OnTextTyped(keys[1]);            // the dialog waits for the key
-        await device.Press("joinPrivateRoomBtn");
+        device.Press(Key.Enter);
         await device.Until(() => Menu.IsInLobby && device.HasShown("密钥错误，请重试"));
         device.Type("joinPrivateRoomInputField", keys[0]);
         await device.Press("joinPrivateRoomBtn");
