@@ -256,11 +256,12 @@ static class RoomTricks
     public static async Task<Dictionary<Connection, Func<Task>>> FillRoomTogether(Connection[] players)
     {
         string room = RoomProperties.CreatePrivateName();
-        // Earlier attacks with random requests may have made these players block each other.
+        // Earlier attacks with random requests may have made these players block each other, or have used up the quota of
+        // changes.
         foreach (var connection in players)
         {
-            var other = players[connection == players[0] ? 1 : 0];
-            await Tricks.IsAccepted(connection, new BlockPlayer(other.SignedIn!.User.Id, false));
+            string other = players[connection == players[0] ? 1 : 0].SignedIn!.User.Id;
+            await Retry.Run(() => connection.Request(new BlockPlayer(other, false)), attempts: 60);
         }
         foreach (var connection in players)
         {
