@@ -56,7 +56,10 @@ public sealed class GameWindow : Game
     IFocus? focusedField;
 
     /// <param name="onStarted">loads the first scene</param>
-    /// <param name="size">size in which frames are rendered, if it differs from the window's size</param>
+    /// <param name="size">
+    /// initial size of the window, which the player can change; null for its last size. With a script, frames keep this
+    /// size, whatever size the window gets.
+    /// </param>
     public GameWindow(App app, string title, ILookRenderer renderer, Action onStarted, ScriptPlayer? script = null,
         (int Width, int Height)? size = null)
     {
@@ -65,7 +68,7 @@ public sealed class GameWindow : Game
         this.onStarted = onStarted;
         this.script = script;
         app.Prerenderer.HasWindow = true;
-        fixedSize = size is { } s ? new(s.Width, s.Height) : null;
+        fixedSize = script != null && size is { } s ? new(s.Width, s.Height) : null;
         windowSize = size == null ? new(app.Preferences) : null;
         var (width, height) = size ?? windowSize!.GetInitialSize();
         graphics = new(this)
