@@ -256,8 +256,8 @@ static class RoomTricks
     public static async Task<Dictionary<Connection, Func<Task>>> FillRoomTogether(Connection[] players)
     {
         string room = RoomProperties.CreatePrivateName();
-        // Earlier attacks with random requests may have made these players block each other, or have used up the quota of
-        // changes.
+        // Earlier attacks with random requests may have made these players block each other. Others may have used up
+        // the quota of changes.
         foreach (var connection in players)
         {
             string other = players[connection == players[0] ? 1 : 0].SignedIn!.User.Id;
