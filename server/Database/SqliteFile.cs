@@ -26,7 +26,11 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
 
     string BackupPath => file + ".copy";
 
-    enum Content { None, Damaged, Intact }
+    /// <summary>
+    /// What a file contains. If a damaged index has let a row be added twice, the indexes can't be repaired, so some
+    /// changes fail. Everything else works.
+    /// </summary>
+    enum Content { None, Damaged, HasDuplicates, Intact }
 
     /// <summary>
     /// A backup copy that is newer than the database, because the operator has restored an older one. It was renamed,
@@ -48,10 +52,13 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         SqliteConnection.ClearAllPools();
         var backupContent = await InspectAndRepairIndexes(BackupPath, GetConnectionString(BackupPath));
         if (content == Content.None && backupContent == Content.None) return null;
+        // The backup copy may have been made after the rows were added. An empty database would be worse.
+        if (content == Content.HasDuplicates && backupContent != Content.Intact) return null;
+        bool hasBackup = backupContent is Content.Intact or Content.HasDuplicates;
         // A computer without a battery may have the same time after each start.
         string damagedFile = FileReplacement.FindFreeName($"{file}.damaged-{timestamp}");
         string newFile = file + ".restored";
-        if (backupContent == Content.Intact) File.Copy(BackupPath, newFile, overwrite: true);
+        if (hasBackup) File.Copy(BackupPath, newFile, overwrite: true);
         // Experts may be able to read parts of it.
         else if (backupContent == Content.Damaged) SetBackupAside($"damaged-{timestamp}");
         foreach (string suffix in (string[])["-wal", "-shm"])
@@ -59,11 +66,11 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         CreatePrivate(file);
         // Replace the file in one step. If the server were killed while there is no file, nobody would know that it was
         // damaged.
-        if (backupContent == Content.Intact) FileReplacement.Commit(newFile, file, damagedFile);
+        if (hasBackup) FileReplacement.Commit(newFile, file, damagedFile);
         else File.Move(file, damagedFile);
         if (content == Content.None) File.Delete(damagedFile);
         return new(content == Content.None ? null : damagedFile,
-            backupContent == Content.Intact ? File.GetLastWriteTime(BackupPath) : null);
+            hasBackup ? File.GetLastWriteTime(BackupPath) : null);
     }
 
     string SetBackupAside(string suffix)
@@ -140,10 +147,10 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
             return await connection.ExecuteScalarAsync<int>("select count(*) from sqlite_master") == 0
                 ? Content.None : Content.Intact;
         }
-        // A constraint fails if a damaged index has let a row be added twice.
-        catch (SqliteException exception) when (IsDamage(exception) || exception.SqliteErrorCode == Constraint)
+        catch (SqliteException exception) when (IsDamage(exception)) { return Content.Damaged; }
+        catch (SqliteException exception) when (exception.SqliteErrorCode == Constraint)
         {
-            return Content.Damaged;
+            return Content.HasDuplicates;
         }
     }
 
