@@ -26,11 +26,7 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
 
     string BackupPath => file + ".copy";
 
-    /// <summary>
-    /// What a file contains. If a damaged index has let a row be added twice, the indexes can't be repaired, so some
-    /// changes fail. Everything else works.
-    /// </summary>
-    enum Content { None, Damaged, HasDuplicates, Intact }
+    enum Content { None, Damaged, Intact }
 
     /// <summary>
     /// A backup copy that is newer than the database, because the operator has restored an older one. It was renamed,
@@ -42,7 +38,7 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
     /// <returns>Null if the file is intact, or if it is new.</returns>
     public async Task<Damage?> Repair()
     {
-        var content = await InspectAndRepairIndexes(file, connectionString);
+        var content = await Inspect(file, connectionString);
         string timestamp = $"{DateTime.Now:yyyyMMdd-HHmmss}";
         if (content == Content.Intact)
         {
@@ -50,15 +46,12 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
             return null;
         }
         SqliteConnection.ClearAllPools();
-        var backupContent = await InspectAndRepairIndexes(BackupPath, GetConnectionString(BackupPath));
+        var backupContent = await Inspect(BackupPath, GetConnectionString(BackupPath));
         if (content == Content.None && backupContent == Content.None) return null;
-        // The backup copy may have been made after the rows were added. An empty database would be worse.
-        if (content == Content.HasDuplicates && backupContent != Content.Intact) return null;
-        bool hasBackup = backupContent is Content.Intact or Content.HasDuplicates;
         // A computer without a battery may have the same time after each start.
         string damagedFile = FileReplacement.FindFreeName($"{file}.damaged-{timestamp}");
         string newFile = file + ".restored";
-        if (hasBackup) File.Copy(BackupPath, newFile, overwrite: true);
+        if (backupContent == Content.Intact) File.Copy(BackupPath, newFile, overwrite: true);
         // Experts may be able to read parts of it.
         else if (backupContent == Content.Damaged) SetBackupAside($"damaged-{timestamp}");
         foreach (string suffix in (string[])["-wal", "-shm"])
@@ -66,11 +59,11 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         CreatePrivate(file);
         // Replace the file in one step. If the server were killed while there is no file, nobody would know that it was
         // damaged.
-        if (hasBackup) FileReplacement.Commit(newFile, file, damagedFile);
+        if (backupContent == Content.Intact) FileReplacement.Commit(newFile, file, damagedFile);
         else File.Move(file, damagedFile);
         if (content == Content.None) File.Delete(damagedFile);
         return new(content == Content.None ? null : damagedFile,
-            hasBackup ? File.GetLastWriteTime(BackupPath) : null);
+            backupContent == Content.Intact ? File.GetLastWriteTime(BackupPath) : null);
     }
 
     string SetBackupAside(string suffix)
@@ -133,7 +126,7 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
         DataSource = path, Mode = SqliteOpenMode.ReadWrite, Pooling = false
     }.ToString();
 
-    static async Task<Content> InspectAndRepairIndexes(string path, string connectionString)
+    static async Task<Content> Inspect(string path, string connectionString)
     {
         // Don't let SQLite open an empty file, because it would delete the changes that are stored beside it.
         if (!File.Exists(path) || new FileInfo(path).Length == 0) return Content.None;
@@ -143,15 +136,10 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
             await using var connection = new SqliteConnection(connectionString);
             await connection.OpenAsync();
             if (!await IsIntact(connection)) return Content.Damaged;
-            if (new FileInfo(path).Length < MaxCheckedIndexBytes) await RepairIndexes(connection);
             return await connection.ExecuteScalarAsync<int>("select count(*) from sqlite_master") == 0
                 ? Content.None : Content.Intact;
         }
         catch (SqliteException exception) when (IsDamage(exception)) { return Content.Damaged; }
-        catch (SqliteException exception) when (exception.SqliteErrorCode == Constraint)
-        {
-            return Content.HasDuplicates;
-        }
     }
 
     /// <summary>Size of a database from which the check of its indexes would delay the start too long.</summary>
@@ -161,10 +149,15 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
     /// Creates the indexes again if they don't fit their tables. <see cref="IsIntact"/> doesn't notice that, but
     /// changes would fail.
     /// </summary>
-    static async Task RepairIndexes(SqliteConnection connection)
+    public async Task RepairIndexes()
     {
+        if (new FileInfo(file).Length > MaxCheckedIndexBytes) return;
+        await using var connection = new SqliteConnection(connectionString);
+        await connection.OpenAsync();
         if (await connection.ExecuteScalarAsync<string>("pragma integrity_check(1)") == "ok") return;
-        await connection.ExecuteAsync("reindex;");      // Dapper takes a single word for the name of a procedure
+        try { await connection.ExecuteAsync("reindex;"); }      // Dapper takes a single word for a procedure's name
+        // A damaged index has let a row be added twice. Most changes still work, so the players keep what they have.
+        catch (SqliteException exception) when (exception.SqliteErrorCode == Constraint) { }
     }
 
     static async Task<bool> IsIntact(SqliteConnection connection) =>

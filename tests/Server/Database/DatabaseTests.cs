@@ -122,7 +122,7 @@ public sealed class DatabaseTests
 
     /// <summary>The server has used a damaged index for so long that the backup copy has the same rows.</summary>
     [Fact]
-    public async Task Start_keeps_duplicate_rows_rather_than_create_an_empty_database()
+    public async Task Start_keeps_a_database_in_which_a_damaged_index_has_let_a_row_be_added_twice()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         string file = Path.Combine(folder, "test.db");
