@@ -10,6 +10,12 @@ public sealed class Keyboard(Stage stage)
 {
     readonly HashSet<Key> keysDown = [], pressedKeys = [], releasedKeys = [];
 
+    /// <summary>
+    /// Keys that went down in a text field and are still held. The system repeats them, which must do nothing once the
+    /// field has lost the focus. Otherwise, an Enter that is held too long would also confirm the next question.
+    /// </summary>
+    readonly HashSet<Key> typedKeys = [];
+
     /// <summary>Returns the text in the clipboard, which Ctrl+V pastes.</summary>
     public Func<string> ReadClipboard { get; set; } = static () => "";
 
@@ -46,10 +52,11 @@ public sealed class Keyboard(Stage stage)
         bool isCommand = IsControl(key) || IsAlt(key) || IsControlDown && key is >= Key.A and <= Key.Z;
         if (IsTyping && !isCommand)
         {
-            SendToField(field => field.KeyDown(key));
+            bool isRepeated = !typedKeys.Add(key);
+            if (key != Key.Enter || !isRepeated) SendToField(field => field.KeyDown(key));
             return;
         }
-        if (!keysDown.Add(key)) return;
+        if (typedKeys.Contains(key) || !keysDown.Add(key)) return;
         pressedKeys.Add(key);
         // At once, because the player may release Ctrl before a slow frame ends.
         if (IsTyping) Edit(key);
@@ -74,6 +81,7 @@ public sealed class Keyboard(Stage stage)
 
     internal void ReleaseKey(Key key)
     {
+        typedKeys.Remove(key);
         if (keysDown.Remove(key)) releasedKeys.Add(key);
     }
 
@@ -92,6 +100,7 @@ public sealed class Keyboard(Stage stage)
     {
         foreach (var key in keysDown) releasedKeys.Add(key);
         keysDown.Clear();
+        typedKeys.Clear();
     }
 
     /// <summary>Forgets the key presses of this rendered frame.</summary>

@@ -31,6 +31,25 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
+    public void Enter_that_is_held_submits_a_text_once()
+    {
+        var field = new TextField(test.Root.Add(TestApp.CreateButton("code", 0, 0, 400)), max: 5);
+        int count = 0;
+        field.Submitted += _ =>
+        {
+            count++;
+            test.Stage.SetFocus(field);             // the player has to correct the code
+        };
+        test.Stage.Tap("code");
+        foreach (int expectedCount in (int[])[1, 2])
+        {
+            for (int i = 0; i < 3; i++) test.App.Keys.PressKey(Key.Enter);
+            Assert.Equal(expectedCount, count);
+            test.App.Keys.ReleaseKey(Key.Enter);
+        }
+    }
+
+    [Fact]
     public void Text_field_never_splits_characters_and_hides_its_keys_from_the_match()
     {
         var widget = test.Root.Add(TestApp.CreateButton("name", 0, 0, 400));
@@ -52,8 +71,12 @@ public sealed class ControlTests : IDisposable
         string? submittedText = null;
         field.Submitted += text => submittedText = text;
         keys.PressKey(Key.Enter);
-        keys.PressKey(Key.Space);
         Assert.Equal("ab喵", submittedText);
+        keys.PressKey(Key.Enter);                       // the system repeats a key that is held
+        Assert.False(keys.IsPressed(Key.Enter));
+        keys.ReleaseKey(Key.Enter);
+        keys.ReleaseKey(Key.Space);
+        keys.PressKey(Key.Space);
         Assert.True(keys.IsDown(Key.Space));
 
         // A friend's code can be pasted.
@@ -61,7 +84,7 @@ public sealed class ControlTests : IDisposable
         test.Stage.Tap("name");
         Paste("MEOW\r\n");
         Assert.Equal("MEOW", field.Text);
-        keys.PressKey(Key.Enter);
+        PressTogether(Key.Enter);
 
         // Typing replaces a text that the game has set, but not one that the player has typed.
         foreach (var (presetText, expected) in ((string, string)[])[("cat1", "X"), (null!, "XX")])
@@ -73,7 +96,7 @@ public sealed class ControlTests : IDisposable
             keys.PressKey(Key.LeftShift);               // pressed before a capital letter
             keys.TypeText("X");
             Assert.Equal(expected, field.Text);
-            keys.PressKey(Key.Enter);
+            PressTogether(Key.Enter);
         }
 
         void Paste(string clipboardText)
