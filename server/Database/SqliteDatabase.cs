@@ -225,7 +225,6 @@ sealed class SqliteDatabase : Database
         catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {NoPermission}"); }
         HasOtherServer = !databaseFile.Reserve();
         await Read(c => c.ExecuteAsync("pragma journal_mode = wal"));
-        await databaseFile.RepairIndexes();
         var statements = GetIndexSql("if not exists").Values.Prepend(GetTableSql("text", "text"))
             .Concat(formerIndexes.Select(static name => $"drop index if exists {name}"));
         await RunTransaction(transaction => transaction.Execute(string.Join(";\n", statements)));

@@ -17,7 +17,7 @@ public sealed record Damage(string? DamagedFile, DateTime? BackupTime);
 /// </summary>
 sealed class SqliteFile(string file, string connectionString) : IDisposable
 {
-    const int Corrupt = 11, Constraint = 19, NoDatabase = 26;
+    const int Corrupt = 11, NoDatabase = 26;
 
     public static bool IsDamage(Exception exception) =>
         exception is SqliteException { SqliteErrorCode: Corrupt or NoDatabase };
@@ -140,24 +140,6 @@ sealed class SqliteFile(string file, string connectionString) : IDisposable
                 ? Content.None : Content.Intact;
         }
         catch (SqliteException exception) when (IsDamage(exception)) { return Content.Damaged; }
-    }
-
-    /// <summary>Size of a database from which the check of its indexes would delay the start too long.</summary>
-    const long MaxCheckedIndexBytes = 64 << 20;
-
-    /// <summary>
-    /// Creates the indexes again if they don't fit their tables. <see cref="IsIntact"/> doesn't notice that, but
-    /// changes would fail.
-    /// </summary>
-    public async Task RepairIndexes()
-    {
-        if (new FileInfo(file).Length > MaxCheckedIndexBytes) return;
-        await using var connection = new SqliteConnection(connectionString);
-        await connection.OpenAsync();
-        if (await connection.ExecuteScalarAsync<string>("pragma integrity_check(1)") == "ok") return;
-        try { await connection.ExecuteAsync("reindex;"); }      // Dapper takes a single word for a procedure's name
-        // A damaged index has let a row be added twice. Most changes still work, so the players keep what they have.
-        catch (SqliteException exception) when (exception.SqliteErrorCode == Constraint) { }
     }
 
     static async Task<bool> IsIntact(SqliteConnection connection) =>

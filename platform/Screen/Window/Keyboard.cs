@@ -11,8 +11,8 @@ public sealed class Keyboard(Stage stage)
     readonly HashSet<Key> keysDown = [], pressedKeys = [], releasedKeys = [];
 
     /// <summary>
-    /// Keys that went down in a text field and are still held. The system repeats them, which must do nothing once the
-    /// field has lost the focus. Otherwise, an Enter that is held too long would also confirm the next question.
+    /// Keys that went down in a text field and are still held. The system repeats them, which doesn't count as a press
+    /// once the field has lost the focus. Otherwise, an Enter that is held too long would also confirm the next question.
     /// </summary>
     readonly HashSet<Key> typedKeys = [];
 
@@ -56,7 +56,7 @@ public sealed class Keyboard(Stage stage)
             if (key != Key.Enter || !isRepeated) SendToField(field => field.KeyDown(key));
             return;
         }
-        if (typedKeys.Contains(key) || !keysDown.Add(key)) return;
+        if (!keysDown.Add(key) || typedKeys.Contains(key)) return;
         pressedKeys.Add(key);
         // At once, because the player may release Ctrl before a slow frame ends.
         if (IsTyping) Edit(key);

@@ -50,6 +50,18 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
+    public void Arrow_key_that_is_still_held_when_typing_ends_moves_the_hero()
+    {
+        var field = new TextField(test.Root.Add(TestApp.CreateButton("chat", 0, 0, 400)), max: 5);
+        test.Stage.Tap("chat");
+        test.App.Keys.PressKey(Key.Right);
+        test.Stage.SetFocus(null);
+        test.App.Keys.PressKey(Key.Right);              // the system repeats the key
+        Assert.True(test.App.Keys.IsDown(Key.Right));
+        Assert.False(test.App.Keys.IsPressed(Key.Right));
+    }
+
+    [Fact]
     public void Text_field_never_splits_characters_and_hides_its_keys_from_the_match()
     {
         var widget = test.Root.Add(TestApp.CreateButton("name", 0, 0, 400));

@@ -96,63 +96,6 @@ public sealed class DatabaseTests
         }
     }
 
-    /// <summary>The disk has lost a part of the last changes.</summary>
-    [Fact]
-    public async Task Start_repairs_an_index_that_doesnt_fit_its_table()
-    {
-        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        string file = Path.Combine(folder, "test.db");
-        await using (var originalDatabase = Server.Database.Create(file))
-        {
-            await originalDatabase.Initialize();
-            await originalDatabase.Read(c => c.ExecuteAsync("""
-                create table note (text text, author text);
-                insert into note values ('meow', 'Biscuit');
-                create index note_key on note (text);
-                pragma writable_schema = on;
-                update sqlite_master set sql = 'create index note_key on note (author)' where name = 'note_key';
-                """));
-        }
-        Microsoft.Data.Sqlite.SqliteConnection.ClearAllPools();
-        await using var database = Server.Database.Create(file);
-        await database.Initialize();
-        Assert.Null(database.Damage);
-        Assert.Equal(1, await database.Read(c => c.ExecuteAsync("delete from note where author = 'Biscuit'")));
-    }
-
-    /// <summary>The server has used a damaged index for so long that the backup copy has the same rows.</summary>
-    [Fact]
-    public async Task Start_keeps_a_database_in_which_a_damaged_index_has_let_a_row_be_added_twice()
-    {
-        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        string file = Path.Combine(folder, "test.db");
-        await using (var originalDatabase = Server.Database.Create(file))
-        {
-            await originalDatabase.Initialize();
-            await originalDatabase.Read(c => c.ExecuteAsync("""
-                create table note (text text, author text);
-                insert into note values ('meow', 'Biscuit'), ('purr', 'Biscuit');
-                create unique index note_key on note (text);
-                pragma writable_schema = on;
-                update sqlite_master set sql = 'CREATE UNIQUE INDEX note_key on note (author)' where name = 'note_key';
-                """));
-            Microsoft.Data.Sqlite.SqliteConnection.ClearAllPools();
-            await originalDatabase.BackUp();
-        }
-        Assert.Null(await Start());
-        File.Delete(file);
-        Assert.NotNull((await Start())!.BackupTime);
-        Directory.Delete(folder, true);
-
-        async Task<Damage?> Start()
-        {
-            await using var database = Server.Database.Create(file);
-            await database.Initialize();
-            Assert.Equal(2, await database.Read(c => c.ExecuteScalarAsync<int>("select count(text) from note")));
-            return database.Damage;
-        }
-    }
-
     [Fact]
     public async Task Database_opens_although_its_copy_cant_be_read()
     {
