@@ -12,7 +12,7 @@ public sealed class Keyboard(Stage stage)
 
     /// <summary>
     /// Keys that went down in a text field and are still held. The system repeats them, which doesn't count as a press
-    /// once the field has lost the focus. Otherwise, an Enter that is held too long would also confirm the next question.
+    /// once the field has lost the focus. Otherwise, an Enter that is held too long would confirm the next question.
     /// </summary>
     readonly HashSet<Key> typedKeys = [];
 
